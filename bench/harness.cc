@@ -1,0 +1,89 @@
+#include "harness.h"
+
+#include <sched.h>
+
+#include <algorithm>
+#include <chrono>
+#include <cmath>
+#include <cstdio>
+#include <map>
+#include <random>
+
+#include "base/memory/memory_pool.h"
+#include "base/parallel.h"
+
+namespace lowlux::bench {
+namespace {
+
+std::map<std::string, void (*)()>& benchmarks() {
+  static std::map<std::string, void (*)()> byName;
+  return byName;
+}
+
+// Both sides get the same processors, however many threads they would start.
+void keepToProcessors(int count) {
+  cpu_set_t processors;
+  if (sched_getaffinity(0, sizeof processors, &processors) != 0) return;
+  for (int cpu = 0; CPU_COUNT(&processors) > count; ++cpu) CPU_CLR(cpu, &processors);
+  sched_setaffinity(0, sizeof processors, &processors);
+  cv::setNumThreads(CPU_COUNT(&processors));
+}
+
+}  // namespace
+
+MemoryManager* memory() {
+  static MemoryPool pool(nullptr, 300 << 20);
+  return pool.manager();
+}
+
+OwnedPlane<u8> photoPlane(Size size, u32 seed) {
+  std::minstd_rand noise(seed);
+  OwnedPlane<u8> plane(nullptr, size);
+  for (int y = 0; y < size.height; ++y) {
+    const double wave = 50 * std::sin(y / 170.0 + seed);
+    for (int x = 0; x < size.width; ++x) {
+      const int tile = (x / 97 + y / 61) % 3 * 30;
+      plane.at(x, y) = truncateTo<u8>(50 + wave + 80.0 * x / size.width + tile + noise() % 13);
+    }
+  }
+  return plane;
+}
+
+Timing measure(std::string name, const std::function<void()>& run,
+               const std::function<void()>& prepare) {
+  using Clock = std::chrono::steady_clock;
+  const auto end = Clock::now() + std::chrono::milliseconds(500);
+  std::chrono::duration<double, std::milli> best(INFINITY);
+  do {
+    if (prepare) prepare();
+    const auto start = Clock::now();
+    run();
+    best = std::min<decltype(best)>(best, Clock::now() - start);
+  } while (Clock::now() < end);
+  return {std::move(name), best.count()};
+}
+
+void report(const Timing& ours, const Timing& yardstick, double goal) {
+  const double ratio = ours.milliseconds / yardstick.milliseconds;
+  std::printf("%-40s %9.2f  %-26s %9.2f %8.3f", ours.name.c_str(), ours.milliseconds,
+              yardstick.name.c_str(), yardstick.milliseconds, ratio);
+  if (goal > 0) std::printf(" %6g %s", goal, ratio <= goal ? "met" : "MISSED");
+  std::printf("\n");
+  std::fflush(stdout);
+}
+
+bool addBenchmark(const char* name, void (*run)()) {
+  return benchmarks().emplace(name, run).second;
+}
+
+}  // namespace lowlux::bench
+
+// Runs the benchmarks whose names contain the argument; all without one.
+int main(int argc, char** argv) {
+  using namespace lowlux::bench;
+  keepToProcessors(lowlux::kParts);
+  std::printf("%-40s %9s  %-26s %9s %8s %6s\n", "operation", "ms", "beside", "ms", "ratio", "goal");
+  for (const auto& [name, run] : benchmarks()) {
+    if (argc < 2 || name.find(argv[1]) != std::string::npos) run();
+  }
+}

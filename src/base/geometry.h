@@ -1,0 +1,58 @@
+#pragma once
+
+#include <algorithm>
+
+#include "base/numbers.h"
+
+namespace lowlux {
+
+struct Size {
+  int width = 0;
+  int height = 0;
+
+  constexpr i64 area() const { return i64{width} * height; }
+  // The size of the next coarser pyramid level.
+  constexpr Size halved() const { return {(width + 1) / 2, (height + 1) / 2}; }
+
+  friend constexpr bool operator==(Size, Size) = default;
+};
+
+// The indices begin .. end - 1.
+struct Range {
+  int begin = 0;
+  int end = 0;
+
+  constexpr int size() const { return end - begin; }
+
+  friend constexpr bool operator==(Range, Range) = default;
+};
+
+// Right and bottom are exclusive.
+struct Rect {
+  int left = 0;
+  int top = 0;
+  int right = 0;
+  int bottom = 0;
+
+  static constexpr Rect of(Size size) { return {0, 0, size.width, size.height}; }
+
+  constexpr int width() const { return right - left; }
+  constexpr int height() const { return bottom - top; }
+  constexpr Size size() const { return {width(), height()}; }
+  constexpr bool empty() const { return right <= left || bottom <= top; }
+
+  // Whether this is a well-formed, possibly empty, rectangle of an image of that size.
+  constexpr bool liesIn(Size size) const {
+    return 0 <= left && left <= right && right <= size.width &&  //
+           0 <= top && top <= bottom && bottom <= size.height;
+  }
+
+  constexpr Rect intersected(const Rect& other) const {
+    return {std::max(left, other.left), std::max(top, other.top), std::min(right, other.right),
+            std::min(bottom, other.bottom)};
+  }
+
+  friend constexpr bool operator==(const Rect&, const Rect&) = default;
+};
+
+}  // namespace lowlux

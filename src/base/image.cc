@@ -1,0 +1,91 @@
+#include "base/image.h"
+
+#include <algorithm>
+#include <climits>
+
+#include "base/plane_ops.h"
+
+namespace lowlux {
+namespace {
+
+constexpr int kPitchAlignment = 4;
+constexpr PixelFormat kWidePixelFamily = 0xE;  // laid out, but never copied by region
+
+Plane<u8> regionOf(const ImageRecord& image, const FormatLayout& layout, int index,
+                   const Rect& rect) {
+  const int pitch = image.i32Pitch[index];
+  i64 left = layout.rowBytes(index, rect.left);
+  i64 width = layout.rowBytes(index, rect.width());
+  if (layout.planes == 2 && index == 1) {
+    left = roundDown(left, 2);
+    width = std::min(roundUp(width, 2), pitch - left);
+  }
+  return {image.ppu8Plane[index] + i64{layout.rows(index, rect.top)} * pitch + left,
+          static_cast<int>(width), layout.rows(index, rect.height()), pitch};
+}
+
+}  // namespace
+
+Plane<u8> bytePlaneOf(const ImageRecord& image, int index) {
+  return regionOf(image, layoutOf(image.u32Format).value(), index, Rect::of(sizeOf(image)));
+}
+
+namespace wicken {
+
+Result imageLayout(ImageRecord& image, Size size, PixelFormat format,
+                   std::array<int, 3>& planeRows) {
+  image = withSize(image, size);
+  image.u32Format = format;
+  std::ranges::fill(image.i32Pitch, 0);
+  planeRows = {};
+
+  const auto layout = layoutOf(format);
+  if (!layout) return kUnsupported;
+  if (size.width < 0 || size.height < 0) return kInvalidArgument;
+  for (int index = 0; index < layout->planes; ++index) {
+    const i64 pitch = roundUp(layout->rowBytes(index, size.width), kPitchAlignment);
+    if (pitch > INT_MAX) return kInvalidArgument;
+    image.i32Pitch[index] = static_cast<int>(pitch);
+    planeRows[index] = layout->rows(index, size.height);
+  }
+  return kOk;
+}
+
+std::optional<Image> imageCreate(MemoryManager* memory, Size size, PixelFormat format) {
+  ImageRecord record{};
+  std::array<int, 3> rows;
+  if (imageLayout(record, size, format, rows) != kOk) return std::nullopt;
+
+  std::array<u64, 4> starts{};
+  for (int i = 0; i < 3; ++i) starts[i + 1] = starts[i] + u64(rows[i]) * record.i32Pitch[i];
+  Buffer<u8> pixels(memory, starts.back());
+  for (int i = 0; i < 3; ++i) {
+    if (i == 0 || record.i32Pitch[i] != 0) record.ppu8Plane[i] = pixels.data() + starts[i];
+  }
+  return Image{record, std::move(pixels)};
+}
+
+Result imageCopyRegion(const ImageRecord& dst, const Rect& dstRect, const ImageRecord& src,
+                       const Rect& srcRect) {
+  if (dst.u32Format != src.u32Format || !dstRect.liesIn(sizeOf(dst)) ||
+      !srcRect.liesIn(sizeOf(src)) || dstRect.size() != srcRect.size()) {
+    return kInvalidArgument;
+  }
+  const auto layout = layoutOf(src.u32Format);
+  if (!layout || src.u32Format >> 8 == kWidePixelFamily) return kUnsupported;
+
+  for (int index = 0; index < layout->planes; ++index) {
+    const Plane<u8> from = regionOf(src, *layout, index, srcRect);
+    Plane<u8> to = regionOf(dst, *layout, index, dstRect);
+    to.width = std::min(to.width, from.width);
+    copyPlane(from, to);
+  }
+  return kOk;
+}
+
+Result imageCopy(const ImageRecord& dst, const ImageRecord& src) {
+  return imageCopyRegion(dst, Rect::of(sizeOf(dst)), src, Rect::of(sizeOf(src)));
+}
+
+}  // namespace wicken
+}  // namespace lowlux

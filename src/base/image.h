@@ -1,0 +1,68 @@
+// ImageRecord, the descriptor that callers and engines exchange: views of its planes, images that
+// own their pixels, and copies. Like a Plane, a const record still has writable pixels.
+#pragma once
+
+#include <array>
+#include <optional>
+
+#include "base/memory/buffer.h"
+#include "base/pixel_format.h"
+#include "base/plane.h"
+#include "base/result.h"
+#include "lowlux.h"
+
+namespace lowlux {
+
+constexpr Size sizeOf(const ImageRecord& image) { return {image.i32Width, image.i32Height}; }
+
+// The same pixels as an image of another size, which must fit the planes.
+constexpr ImageRecord withSize(ImageRecord image, Size size) {
+  image.i32Width = size.width;
+  image.i32Height = size.height;
+  return image;
+}
+
+// One plane of an image whose format has a layout. A plane of chroma pairs is two samples wide
+// per pair; of an odd-sized image it includes the last pair as far as the pitch holds it.
+Plane<u8> bytePlaneOf(const ImageRecord& image, int index);
+
+template <typename T = u8>
+Plane<T> planeOf(const ImageRecord& image, int index) {
+  constexpr int kBytes = sizeof(T);
+  const Plane<u8> bytes = bytePlaneOf(image, index);
+  return {reinterpret_cast<T*>(bytes.data), bytes.width / kBytes, bytes.height,
+          bytes.pitch / kBytes};
+}
+
+inline Plane<u8> lumaOf(const ImageRecord& image) { return planeOf(image, 0); }
+inline Plane<u8> chromaOf(const ImageRecord& image) { return planeOf(image, 1); }
+
+// A plane as a grey image.
+constexpr ImageRecord grayImageOf(Plane<u8> plane) {
+  return {kGray8, plane.width, plane.height, {plane.data}, {plane.pitch}};
+}
+
+// An image with its pixels, all planes in one block. Destruction is its imageRelease.
+struct Image {
+  ImageRecord record{};
+  Buffer<u8> pixels;
+};
+
+namespace wicken {
+
+// Sets format, size and pitches (multiples of 4) and gives each plane's rows. kUnsupported for a
+// format without layout, kInvalidArgument for a negative size or a pitch beyond 32 bits.
+[[nodiscard]] Result imageLayout(ImageRecord& image, Size size, PixelFormat format,
+                                 std::array<int, 3>& planeRows);
+
+// An uncleared image; nothing when imageLayout refuses. Throws std::bad_alloc.
+std::optional<Image> imageCreate(MemoryManager* memory, Size size, PixelFormat format);
+
+// Copies between rectangles of one size, chroma pairs whole. kInvalidArgument when the formats
+// or sizes differ or a rectangle leaves its image; kUnsupported writes nothing.
+[[nodiscard]] Result imageCopyRegion(const ImageRecord& dst, const Rect& dstRect,
+                                     const ImageRecord& src, const Rect& srcRect);
+[[nodiscard]] Result imageCopy(const ImageRecord& dst, const ImageRecord& src);
+
+}  // namespace wicken
+}  // namespace lowlux

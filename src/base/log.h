@@ -1,0 +1,26 @@
+#pragma once
+
+namespace lowlux {
+
+// Writes one diagnostic line to standard output; the newline is added.
+[[gnu::format(printf, 1, 2)]] void printLine(const char* format, ...);
+
+namespace wicken {
+
+// Logs a failed check and returns: a camera process is never ended.
+void error(const char* message, const char* function, const char* file, int line);
+
+// Returns `holds`, and logs the message when it is false.
+inline bool check(bool holds, const char* message) {
+  if (!holds) error(message, "", "", -1);
+  return holds;
+}
+
+}  // namespace wicken
+}  // namespace lowlux
+
+// Both log a failure and yield whether all is well:  if (!WK_Assert(rad <= 8)) return;
+#define WK_Assert(condition) ::lowlux::wicken::check((condition), "WK_Assert failed: " #condition)
+#define WK_CheckPtr(pointer)                                                           \
+  ::lowlux::wicken::check((pointer) != nullptr, "WK_CheckPtr: no memory is allocated " \
+                                                "for" #pointer)

@@ -1,0 +1,54 @@
+#pragma once
+
+#include <utility>
+
+#include "base/memory/buffer.h"
+#include "base/plane.h"
+#include "base/plane_ops.h"
+
+namespace lowlux {
+
+// A plane together with its memory; passed as a Plane, it is a view of itself. Rows are packed.
+// Constructors throw std::bad_alloc. Assigning {} returns the memory.
+template <typename T>
+class OwnedPlane : public Plane<T> {
+ public:
+  OwnedPlane() = default;
+  // The samples are not cleared.
+  OwnedPlane(MemoryManager* memory, Size size) : samples_(memory, size.area()) {
+    view() = {samples_.data(), size.width, size.height, size.width};
+  }
+  OwnedPlane(MemoryManager* memory, Size size, T value) : OwnedPlane(memory, size) {
+    fillPlane(view(), value);
+  }
+
+  OwnedPlane(OwnedPlane&& other) noexcept { *this = std::move(other); }
+  OwnedPlane& operator=(OwnedPlane&& other) noexcept {
+    view() = std::exchange(other.view(), {});
+    samples_ = std::move(other.samples_);
+    return *this;
+  }
+
+ private:
+  Plane<T>& view() { return *this; }
+
+  Buffer<T> samples_;
+};
+
+template <typename T>
+OwnedPlane<std::remove_const_t<T>> clonePlane(MemoryManager* memory, Plane<T> src) {
+  OwnedPlane<std::remove_const_t<T>> copy(memory, src.size());
+  copyPlane(src, copy);
+  return copy;
+}
+
+// A new plane of the samples formula(first(x, y), others(x, y)...); see mapSamples.
+template <typename T, typename Formula, typename First, typename... Others>
+OwnedPlane<T> mappedPlane(MemoryManager* memory, Formula formula, Plane<First> first,
+                          Plane<Others>... others) {
+  OwnedPlane<T> result(memory, first.size());
+  mapSamples(result, formula, first, others...);
+  return result;
+}
+
+}  // namespace lowlux

@@ -1,0 +1,87 @@
+#include "base/parallel.h"
+
+#include <sched.h>
+
+#include <algorithm>
+#include <atomic>
+#include <exception>
+#include <thread>
+#include <utility>
+#include <vector>
+
+namespace lowlux {
+namespace {
+
+// 0 outside any WorkerBudget.
+thread_local int threadBudget = 0;
+
+int availableWorkers() {
+  if (threadBudget > 0) return threadBudget;
+  cpu_set_t processors;
+  if (sched_getaffinity(0, sizeof processors, &processors) != 0) return kParts;
+  return std::clamp(CPU_COUNT(&processors), 1, kParts);
+}
+
+// Hands the parts out in order, to whichever thread asks next.
+class PartQueue {
+ public:
+  PartQueue(int count, FunctionRef<void(int)> part) : count_(count), part_(part) {}
+
+  void drain(int nestedWorkers) noexcept {
+    const WorkerBudget budget(nestedWorkers);
+    try {
+      for (int index = next_++; index < count_ && !failed_; index = next_++) part_(index);
+    } catch (...) {
+      if (!failed_.exchange(true)) failure_ = std::current_exception();
+    }
+  }
+
+  void rethrowFailure() const {
+    if (failure_) std::rethrow_exception(failure_);
+  }
+
+ private:
+  const int count_;
+  const FunctionRef<void(int)> part_;
+  std::atomic<int> next_ = 0;
+  std::atomic<bool> failed_ = false;
+  std::exception_ptr failure_;
+};
+
+}  // namespace
+
+void runParts(int count, FunctionRef<void(int)> part) {
+  if (count < 1) return;
+  if (count == 1) return part(0);
+
+  const int budget = availableWorkers();
+  const int workers = std::min(budget, count);
+  PartQueue queue(count, part);
+  const auto work = [&] { queue.drain(budget / workers); };
+
+  std::vector<std::thread> threads;
+  try {
+    threads.reserve(workers - 1);
+    while (std::ssize(threads) < workers - 1) threads.emplace_back(work);
+  } catch (const std::exception&) {
+    // Fewer threads only take longer.
+  }
+  work();
+  for (std::thread& thread : threads) thread.join();
+  queue.rethrowFailure();
+}
+
+void wicken::parallelFor(Range range, int parts, FunctionRef<void(Range)> body) {
+  if (range.size() < 1) return;
+  const int step = ceilDiv(range.size(), std::max(parts, 1));
+  runParts(ceilDiv(range.size(), step), [&](int index) {
+    const int begin = range.begin + index * step;
+    body({begin, begin + std::min(step, range.end - begin)});
+  });
+}
+
+WorkerBudget::WorkerBudget(int workers) : previous_(std::exchange(threadBudget, workers)) {}
+
+WorkerBudget::~WorkerBudget() { threadBudget = previous_; }
+
+}  // namespace lowlux

@@ -1,0 +1,43 @@
+// Work in parts. How work is cut is the caller's choice and never depends on the machine; how many
+// threads then run the parts is decided here and never shows in a result.
+#pragma once
+
+#include "base/function_ref.h"
+#include "base/geometry.h"
+
+namespace lowlux {
+
+// The usual cut, and the most threads that one call keeps busy.
+inline constexpr int kParts = 4;
+
+// kParts, or 1 for a plane so small that starting threads costs more than it saves.
+constexpr int partsFor(Size size) { return size.area() >= 240'000 ? kParts : 1; }
+
+// Calls part(0) .. part(count - 1), side by side, and returns when all have ended. The calling
+// thread takes its share, and all of it when no thread can be started. The first exception that a
+// part throws cancels the parts not yet begun and reaches the caller. Calls may be nested: they
+// share the threads of the outermost one.
+void runParts(int count, FunctionRef<void(int)> part);
+
+namespace wicken {
+
+// Cuts `range` into runs of ceil(size / parts) indices and calls `body` on each, as runParts does.
+void parallelFor(Range range, int parts, FunctionRef<void(Range)> body);
+
+}  // namespace wicken
+
+using wicken::parallelFor;
+
+// While it lives, calls from this thread use up to `workers` threads, whatever the machine has.
+class WorkerBudget {
+ public:
+  explicit WorkerBudget(int workers);
+  WorkerBudget(const WorkerBudget&) = delete;
+  WorkerBudget& operator=(const WorkerBudget&) = delete;
+  ~WorkerBudget();
+
+ private:
+  int previous_;
+};
+
+}  // namespace lowlux

@@ -1,0 +1,41 @@
+#pragma once
+
+#include <algorithm>
+#include <cstddef>
+#include <type_traits>
+
+#include "base/geometry.h"
+#include "base/numbers.h"
+
+namespace lowlux {
+
+// A view of rows of samples. It never owns them, and is passed by value.
+template <typename T>
+struct Plane {
+  T* data = nullptr;
+  int width = 0;
+  int height = 0;
+  int pitch = 0;  // in samples
+
+  T* row(int y) const { return data + std::ptrdiff_t{y} * pitch; }
+  T& at(int x, int y) const { return row(y)[x]; }
+  // Rows above and below the plane repeat its edge.
+  T* clampedRow(int y) const { return row(std::clamp(y, 0, height - 1)); }
+
+  Size size() const { return {width, height}; }
+  bool empty() const { return width <= 0 || height <= 0; }
+
+  Plane crop(const Rect& rect) const {
+    return {row(rect.top) + rect.left, rect.width(), rect.height(), pitch};
+  }
+  Plane rows(Range range) const { return {row(range.begin), width, range.size(), pitch}; }
+
+  operator Plane<const T>() const { return {data, width, height, pitch}; }
+};
+
+// A plane that is only read. In a template it takes no part in deducing T, so that a writable
+// plane converts to it.
+template <typename T>
+using ConstPlane = Plane<const std::type_identity_t<T>>;
+
+}  // namespace lowlux

@@ -1,0 +1,67 @@
+#include "base/parallel.h"
+
+#include <gmock/gmock.h>
+
+#include <atomic>
+#include <latch>
+#include <mutex>
+#include <new>
+#include <thread>
+#include <vector>
+
+namespace lowlux {
+namespace {
+
+TEST(ParallelFor, CutsTheSameWhateverTheWorkers) {
+  const struct {
+    Range range;
+    int parts;
+    std::vector<Range> runs;
+  } cases[] = {
+      {{0, 375}, 4, {{0, 94}, {94, 188}, {188, 282}, {282, 375}}},
+      {{-2, 3}, 4, {{-2, 0}, {0, 2}, {2, 3}}},
+      {{0, 2}, 4, {{0, 1}, {1, 2}}},
+      {{5, 9}, 1, {{5, 9}}},
+      {{7, 7}, 4, {}},
+      {{7, 3}, 4, {}},
+  };
+  for (const int workers : {1, 2, 8}) {
+    const WorkerBudget budget(workers);
+    for (const auto& c : cases) {
+      std::mutex mutex;
+      std::vector<Range> runs;
+      parallelFor(c.range, c.parts, [&](Range run) {
+        const std::scoped_lock lock(mutex);
+        runs.push_back(run);
+      });
+      EXPECT_THAT(runs, testing::UnorderedElementsAreArray(c.runs));
+    }
+  }
+}
+
+TEST(RunParts, RunsSideBySideAndNestedCallsAddNoThreads) {
+  const WorkerBudget budget(4);
+  std::latch allRunning(4);
+  runParts(4, [&](int) {
+    allRunning.arrive_and_wait();
+    const auto outer = std::this_thread::get_id();
+    runParts(8, [&](int) { EXPECT_EQ(std::this_thread::get_id(), outer); });
+  });
+}
+
+TEST(RunParts, AFailureReachesTheCallerAfterTheOthersHaveEnded) {
+  const WorkerBudget budget(4);
+  std::latch allRunning(4);
+  std::atomic<int> ended = 0;
+  const auto part = [&](int index) {
+    allRunning.arrive_and_wait();
+    if (index % 2 == 1) throw std::bad_alloc();
+    std::this_thread::sleep_for(std::chrono::milliseconds(5));
+    ++ended;
+  };
+  EXPECT_THROW(runParts(4, part), std::bad_alloc);
+  EXPECT_EQ(ended, 2);
+}
+
+}  // namespace
+}  // namespace lowlux
