@@ -1,0 +1,171 @@
+// The blocks that start on one row form a strip. The transform is separable and linear, so a
+// strip's columns are transformed once for all its blocks, and once back after these are summed.
+#include "core/block_denoiser.h"
+
+#include <algorithm>
+#include <functional>
+#include <span>
+#include <vector>
+
+#include "core/dct.h"
+#include "core/filter_band.h"
+#include "core/median.h"
+
+namespace lowlux {
+namespace {
+
+constexpr int kBlockStep = 6;
+constexpr DctLine kWindow{0.25, 0.5, 0.75, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 0.75, 0.5, 0.25};
+constexpr float kThresholdPerSigma = 2.5f;
+constexpr double kLeastNoise = 1e-6;  // keeps 0 / 0 away
+
+// A strip is worked in tiles that stay in the first-level cache, with the blocks that touch them.
+constexpr int kTileWidth = 256;
+constexpr int kTileReach = kTileWidth + 2 * kDctSize;
+
+bool holdsBlock(Size size) { return size.width >= kDctSize && size.height >= kDctSize; }
+
+// Where the blocks start along one side of the plane, and how much window covers each pixel.
+class BlockAxis {
+ public:
+  explicit BlockAxis(int length) : coverage_(length) {
+    const int last = length - kDctSize;
+    for (int origin = 0; origin <= last; origin += kBlockStep) origins_.push_back(origin);
+    origins_.push_back(last);  // counts twice when the grid ends there too
+    for (const int origin : origins_) {
+      for (int i = 0; i < kDctSize; ++i) coverage_[origin + i] += kWindow[i];
+    }
+  }
+
+  std::span<const int> originsTouching(Range pixels) const {
+    return {std::ranges::upper_bound(origins_, pixels.begin - kDctSize),
+            std::ranges::lower_bound(origins_, pixels.end)};
+  }
+  const float* coverage() const { return coverage_.data(); }
+
+ private:
+  std::vector<int> origins_;
+  std::vector<float> coverage_;
+};
+
+struct Tile {
+  float samples[kDctSize][kTileReach];
+  // For each column its vertical frequencies, as they come and summed over the shrunk blocks.
+  DctLine noisy[kTileReach];
+  DctLine clean[kTileReach];
+};
+
+void transformColumns(Tile& tile, int count) {
+  for (int x = 0; x < count; ++x) {
+    DctLine column;
+    for (int y = 0; y < kDctSize; ++y) column[y] = tile.samples[y][x];
+    const DctLine spectrum = dctForward(column);
+    for (int v = 0; v < kDctSize; ++v) tile.noisy[x][v] = spectrum[v];
+  }
+}
+
+void addShrunkBlock(const DctLine* noisy, DctLine* clean, float noise) {
+  LOWLUX_INDEPENDENT_ITERATIONS
+  for (int v = 0; v < kDctSize; ++v) {
+    DctLine line;
+    for (int x = 0; x < kDctSize; ++x) line[x] = noisy[x][v];
+    line = dctForward(line);
+    for (float& c : line) c *= c * c / (c * c + noise);
+    line = dctInverse(line);
+    for (int x = 0; x < kDctSize; ++x) clean[x][v] += line[x] * kWindow[x];
+  }
+}
+
+void addRestoredColumns(const DctLine* clean, std::array<float*, kDctSize> sums, int count) {
+  LOWLUX_INDEPENDENT_ITERATIONS
+  for (int x = 0; x < count; ++x) {
+    DctLine spectrum;
+    for (int v = 0; v < kDctSize; ++v) spectrum[v] = clean[x][v];
+    const DctLine column = dctInverse(spectrum);
+    for (int y = 0; y < kDctSize; ++y) sums[y][x] += column[y] * kWindow[y];
+  }
+}
+
+// Sums all blocks that touch a band, in ascending order, so where bands are cut never shows.
+class BandDenoiser {
+ public:
+  BandDenoiser(MemoryManager* memory, const FilterBand& band, Plane<u8> dst, float noise)
+      : band_(band),
+        dst_(dst),
+        noise_(noise),
+        across_(dst.width),
+        down_(dst.height),
+        tile_(memory, 1),
+        sums_(memory, {dst.width + kSumPadding, kDctSize}, 0) {}
+
+  // A row is written once no later strip reads it, which lets the filter run in place.
+  void run() {
+    const std::span<const int> tops = down_.originsTouching(band_.rows());
+    for (std::size_t i = 0; i < tops.size(); ++i) {
+      for (int left = 0; left < dst_.width; left += kTileWidth) {
+        addTile(tops[i], {left, std::min(left + kTileWidth, dst_.width)});
+      }
+      const int nextTop = i + 1 < tops.size() ? tops[i + 1] : band_.rows().end;
+      for (int y = tops[i]; y < nextTop; ++y) finishRow(y);
+    }
+  }
+
+ private:
+  // Keeps the rows out of each other's cache sets when the width is a power of two.
+  static constexpr int kSumPadding = 16;
+
+  float* sumRow(int y) const { return sums_.row(y % kDctSize); }
+
+  void addTile(int top, Range columns) {
+    const std::span<const int> lefts = across_.originsTouching(columns);
+    const int first = lefts.front();
+    const int count = lefts.back() + kDctSize - first;
+    Tile& tile = tile_[0];
+    std::array<float*, kDctSize> sums;
+    for (int y = 0; y < kDctSize; ++y) {
+      mapRow(tile.samples[y], count, std::identity(), band_.row(top + y) + first);
+      sums[y] = sumRow(top + y) + columns.begin;
+    }
+    transformColumns(tile, count);
+    std::fill_n(tile.clean, count, DctLine{});
+    for (const int left : lefts) {
+      addShrunkBlock(tile.noisy + (left - first), tile.clean + (left - first), noise_);
+    }
+    addRestoredColumns(tile.clean + (columns.begin - first), sums, columns.size());
+  }
+
+  void finishRow(int y) {
+    if (y >= band_.rows().begin) {
+      const auto mean = [vertical = down_.coverage()[y]](float sum, float horizontal) {
+        return truncateTo<u8>(sum / (horizontal * vertical) + 0.5f);
+      };
+      mapRow(dst_.row(y), dst_.width, mean, sumRow(y), across_.coverage());
+    }
+    std::fill_n(sumRow(y), dst_.width, 0.0f);
+  }
+
+  const FilterBand& band_;
+  const Plane<u8> dst_;
+  const float noise_;
+  const BlockAxis across_;
+  const BlockAxis down_;
+  const Buffer<Tile> tile_;
+  const OwnedPlane<float> sums_;  // a ring: the rows of the current strip
+};
+
+}  // namespace
+
+void dctDenoisePlane(MemoryManager* memory, ConstPlane<u8> src, Plane<u8> dst, float threshold) {
+  if (!holdsBlock(src.size())) return copyPlane(src, dst);
+  const float noise = static_cast<float>(threshold * threshold + kLeastNoise);
+  filterInBands(memory, src, kDctSize - 1,
+                [&](const FilterBand& band) { BandDenoiser(memory, band, dst, noise).run(); });
+}
+
+void denoiseBlocks(MemoryManager* memory, Plane<u8> plane, float sigma) {
+  if (!(sigma > 0) || !holdsBlock(plane.size())) return;
+  dctDenoisePlane(memory, plane, plane, kThresholdPerSigma * sigma);
+  medianFilter3x3(memory, plane, plane);
+}
+
+}  // namespace lowlux
