@@ -1,0 +1,44 @@
+// Picks well-textured points on a burst's reference frame and finds them again in the others.
+#pragma once
+
+#include <span>
+#include <vector>
+
+#include "core/corners.h"
+#include "core/patch_descriptor.h"
+#include "core/point_follower.h"
+#include "core/point_pair.h"
+
+namespace lowlux {
+
+struct TrackedPoint {
+  static constexpr int kLost = -1;
+
+  PointPair pair;      // in steps of 1/16 pixel; a lost point has not moved
+  int status = kLost;  // the Hamming distance between the two positions' descriptors, 0..256
+
+  bool matchesWithin(int distance) const { return status != kLost && status <= distance; }
+
+  friend constexpr bool operator==(const TrackedPoint&, const TrackedPoint&) = default;
+};
+
+// Construction is the tracker's trackerCreate, destruction its trackerDestroy.
+class FrameTracker {
+ public:
+  // Keeps its own copy of the reference. The grid is turned so that its longer side follows the
+  // picture's. A flat or tiny picture has no points.
+  FrameTracker(MemoryManager* memory, ConstPlane<u8> reference, CornerGrid grid = {});
+
+  std::span<const Corner> points() const { return points_; }
+
+  // One result for each of points(). The frame has the reference's size and brightness. Several
+  // threads may track at once.
+  std::vector<TrackedPoint> trackerTrackFrame(MemoryManager* memory, ConstPlane<u8> frame) const;
+
+ private:
+  std::vector<ReferenceLevel> levels_;
+  std::vector<Corner> points_;
+  std::vector<PatchDescriptor> descriptors_;
+};
+
+}  // namespace lowlux
