@@ -3,11 +3,12 @@
 #include <sched.h>
 
 #include <algorithm>
-#include <atomic>
 #include <exception>
 #include <thread>
 #include <utility>
 #include <vector>
+
+#include "base/part_queue.h"
 
 namespace lowlux {
 namespace {
@@ -21,32 +22,6 @@ int availableWorkers() {
   if (sched_getaffinity(0, sizeof processors, &processors) != 0) return kParts;
   return std::clamp(CPU_COUNT(&processors), 1, kParts);
 }
-
-// Hands the parts out in order, to whichever thread asks next.
-class PartQueue {
- public:
-  PartQueue(int count, FunctionRef<void(int)> part) : count_(count), part_(part) {}
-
-  void drain(int nestedWorkers) noexcept {
-    const WorkerBudget budget(nestedWorkers);
-    try {
-      for (int index = next_++; index < count_ && !failed_; index = next_++) part_(index);
-    } catch (...) {
-      if (!failed_.exchange(true)) failure_ = std::current_exception();
-    }
-  }
-
-  void rethrowFailure() const {
-    if (failure_) std::rethrow_exception(failure_);
-  }
-
- private:
-  const int count_;
-  const FunctionRef<void(int)> part_;
-  std::atomic<int> next_ = 0;
-  std::atomic<bool> failed_ = false;
-  std::exception_ptr failure_;
-};
 
 }  // namespace
 

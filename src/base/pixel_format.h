@@ -15,7 +15,7 @@ inline constexpr PixelFormat kI444 = 0x604;
 inline constexpr PixelFormat kGray8 = 0x701;
 inline constexpr PixelFormat kNv12 = CRV_LX_FORMAT_NV12;
 inline constexpr PixelFormat kNv21 = CRV_LX_FORMAT_NV21;
-inline constexpr PixelFormat kNv24 = 0x803;  // chroma pairs on every row
+inline constexpr PixelFormat kNv16 = 0x803;  // chroma pairs on every row
 
 constexpr bool isSemiPlanar420(PixelFormat format) { return format == kNv12 || format == kNv21; }
 

@@ -9,6 +9,8 @@
 #include <thread>
 #include <vector>
 
+#include "support/no_threads.h"
+
 namespace lowlux {
 namespace {
 
@@ -61,6 +63,17 @@ TEST(RunParts, AFailureReachesTheCallerAfterTheOthersHaveEnded) {
   };
   EXPECT_THROW(runParts(4, part), std::bad_alloc);
   EXPECT_EQ(ended, 2);
+}
+
+TEST(RunParts, TheCallerRunsEveryPartWhenNoThreadCanBeStarted) {
+  const WorkerBudget budget(4);
+  const test::NoThreads noThreads;
+  std::vector<std::thread::id> ranOn(6);
+  runParts(6, [&](int index) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    ranOn[index] = std::this_thread::get_id();
+  });
+  EXPECT_THAT(ranOn, testing::Each(std::this_thread::get_id()));
 }
 
 }  // namespace
