@@ -1,0 +1,150 @@
+#include "threadpool/thread_pool.h"
+
+#include <gmock/gmock.h>
+
+#include <atomic>
+#include <latch>
+#include <thread>
+#include <vector>
+
+#include "support/no_threads.h"
+#include "threadpool/row_bands.h"
+
+namespace lowlux {
+namespace {
+
+const Processors kEightProcessors{8, 6, ""};
+
+void increment(void* counter) noexcept { ++*static_cast<std::atomic<int>*>(counter); }
+
+// A pool whose only worker is held up and whose queue is full of increments.
+struct JammedPool {
+  JammedPool() {
+    const auto block = [](void* self) noexcept {
+      static_cast<JammedPool*>(self)->blocked.count_down();
+      static_cast<JammedPool*>(self)->released.wait();
+    };
+    ids.push_back(ThreadPool_AddTask(pool.get(), block, this));
+    blocked.wait();
+    for (int i = 0; i < 32; ++i) ids.push_back(ThreadPool_AddTask(pool.get(), increment, &ran));
+  }
+
+  std::latch blocked{1};
+  std::latch released{1};
+  std::atomic<int> ran = 0;
+  std::vector<TaskId> ids;
+  OwnedThreadPool pool = ThreadPool_Create(1);
+};
+
+TEST(ThreadPool, StartsAsManyWorkersAsTheMachineAllows) {
+  const struct {
+    int count, configured, online, workers;
+  } cases[] = {{3, 8, 2, 3},     {40, 8, 6, 8},   {0, 8, 6, 6},
+               {40, 64, 64, 16}, {0, 64, 64, 16}, {0, 0, 0, 1}};
+  for (const auto& c : cases) {
+    const OwnedThreadPool pool = ThreadPool_Create(c.count, {c.configured, c.online, ""});
+    EXPECT_EQ(ThreadPool_GetThreadNum(*pool), c.workers);
+  }
+}
+
+TEST(ThreadPool, IsNullWithoutThreadsAndANullPoolIsRefused) {
+  const test::NoThreads noThreads;
+  const OwnedThreadPool pool = ThreadPool_Create(2);
+  EXPECT_EQ(pool, nullptr);
+  EXPECT_EQ(ThreadPool_AddTask(nullptr, increment, nullptr), -1);
+  EXPECT_EQ(ThreadPool_WaitTask(nullptr, 0), -1);
+  EXPECT_EQ(ThreadPool_Destroy(nullptr), -1);
+}
+
+TEST(ThreadPool, RefusesAFullQueueAndNeverWaitsForALostTask) {
+  JammedPool jam;
+  EXPECT_EQ(jam.ids.back(), 32);
+  EXPECT_EQ(ThreadPool_AddTask(jam.pool.get(), increment, &jam.ran), -4);
+
+  testing::internal::CaptureStdout();
+  jam.released.count_down();
+  EXPECT_EQ(ThreadPool_WaitTask(jam.pool.get(), jam.ids.back()), 0);
+  EXPECT_EQ(jam.ran, 32);
+  for (const TaskId id : jam.ids) EXPECT_EQ(ThreadPool_WaitTask(jam.pool.get(), id), 0);
+  EXPECT_EQ(
+      ThreadPool_WaitTask(jam.pool.get(), ThreadPool_AddTask(jam.pool.get(), increment, &jam.ran)),
+      0);
+  EXPECT_EQ(testing::internal::GetCapturedStdout(), "Task lost\n");
+  EXPECT_EQ(jam.ran, 33);
+}
+
+TEST(ThreadPool, OneOfTwoDestroysWinsAndDropsTheQueue) {
+  JammedPool jam;
+  ThreadPool* pool = jam.pool.release();
+  std::array<int, 2> results;
+  const auto destroy = [&](int index) {
+    results[index] = ThreadPool_Destroy(pool);
+    if (results[index] != 0) jam.released.count_down();
+  };
+  std::thread rival(destroy, 0);
+  destroy(1);
+  rival.join();
+  EXPECT_THAT(results, testing::UnorderedElementsAre(0, -3));
+  EXPECT_EQ(jam.ran, 0);
+}
+
+TEST(ThreadPool, WakesEachOfSeveralWaiters) {
+  const OwnedThreadPool pool = ThreadPool_Create(3, kEightProcessors);
+  std::vector<std::jthread> users;
+  while (users.size() < 4) {
+    users.emplace_back([&] {
+      std::atomic<int> ran = 0;
+      for (int round = 1; round <= 200; ++round) {
+        ThreadPool_WaitTask(pool.get(), ThreadPool_AddTask(pool.get(), increment, &ran));
+        ASSERT_EQ(ran, round);
+      }
+    });
+  }
+}
+
+TEST(RowBands, CoverEveryRowOnceFromEvenRows) {
+  const OwnedThreadPool pool = ThreadPool_Create(3, kEightProcessors);
+  for (const int height : {0, 1, 5, 10, 23, 375}) {
+    for (const int count : {1, 8, 100}) {
+      std::vector<std::atomic<int>> visits(height);
+      runRowBands(pool.get(), height, count, [&](int, Range rows) {
+        EXPECT_TRUE(rows.begin % 2 == 0 && rows.size() > 0);
+        for (int y = rows.begin; y < rows.end; ++y) ++visits.at(y);
+      });
+      EXPECT_EQ(std::count(visits.begin(), visits.end(), 1), height);
+    }
+  }
+}
+
+TEST(RowBands, RunOnTheCallerWhenThePoolCannotTakeThem) {
+  const auto expectOnCaller = [](ThreadPool* pool) {
+    std::vector<std::thread::id> ranOn(5);
+    runBands(pool, 5, [&](int band) { ranOn[band] = std::this_thread::get_id(); });
+    EXPECT_THAT(ranOn, testing::Each(std::this_thread::get_id()));
+  };
+  expectOnCaller(nullptr);
+
+  const OwnedThreadPool pool = ThreadPool_Create(1);
+  runBands(pool.get(), 2, [&](int) { expectOnCaller(pool.get()); });
+
+  JammedPool jam;
+  expectOnCaller(jam.pool.get());
+  jam.released.count_down();
+}
+
+TEST(RowBands, AFailureReachesTheCallerAfterTheOthersHaveEnded) {
+  const OwnedThreadPool pool = ThreadPool_Create(3, kEightProcessors);
+  std::latch allRunning(3);
+  std::atomic<int> ended = 0;
+  const auto band = [&](int index) {
+    allRunning.arrive_and_wait();
+    if (index == 0) throw std::bad_alloc();
+    std::this_thread::sleep_for(std::chrono::milliseconds(5));
+    ++ended;
+  };
+  EXPECT_THROW(runBands(pool.get(), 3, band), std::bad_alloc);
+  EXPECT_EQ(ended, 2);
+}
+
+}  // namespace
+}  // namespace lowlux
