@@ -48,19 +48,23 @@ class BlockAxis {
   std::vector<float> coverage_;
 };
 
+// Vectors run across the lines that are transformed: along `rows` for the vertical transform, and
+// along each column's sixteen vertical frequencies for the horizontal one.
 struct Tile {
-  float samples[kDctSize][kTileReach];
-  // For each column its vertical frequencies, as they come and summed over the shrunk blocks.
-  DctLine noisy[kTileReach];
-  DctLine clean[kTileReach];
+  float rows[kDctSize][kTileReach];
+  DctLine noisyColumns[kTileReach];
+  DctLine cleanColumns[kTileReach];
 };
 
 void transformColumns(Tile& tile, int count) {
   for (int x = 0; x < count; ++x) {
     DctLine column;
-    for (int y = 0; y < kDctSize; ++y) column[y] = tile.samples[y][x];
-    const DctLine spectrum = dctForward(column);
-    for (int v = 0; v < kDctSize; ++v) tile.noisy[x][v] = spectrum[v];
+    for (int y = 0; y < kDctSize; ++y) column[y] = tile.rows[y][x];
+    column = dctForward(column);
+    for (int v = 0; v < kDctSize; ++v) tile.rows[v][x] = column[v];
+  }
+  for (int x = 0; x < count; ++x) {
+    for (int v = 0; v < kDctSize; ++v) tile.noisyColumns[x][v] = tile.rows[v][x];
   }
 }
 
@@ -76,12 +80,16 @@ void addShrunkBlock(const DctLine* noisy, DctLine* clean, float noise) {
   }
 }
 
-void addRestoredColumns(const DctLine* clean, std::array<float*, kDctSize> sums, int count) {
+void addRestoredColumns(Tile& tile, int first, int count, std::array<float*, kDctSize> sums) {
+  const DctLine* clean = tile.cleanColumns + first;
+  for (int x = 0; x < count; ++x) {
+    for (int v = 0; v < kDctSize; ++v) tile.rows[v][x] = clean[x][v];
+  }
   LOWLUX_INDEPENDENT_ITERATIONS
   for (int x = 0; x < count; ++x) {
-    DctLine spectrum;
-    for (int v = 0; v < kDctSize; ++v) spectrum[v] = clean[x][v];
-    const DctLine column = dctInverse(spectrum);
+    DctLine column;
+    for (int v = 0; v < kDctSize; ++v) column[v] = tile.rows[v][x];
+    column = dctInverse(column);
     for (int y = 0; y < kDctSize; ++y) sums[y][x] += column[y] * kWindow[y];
   }
 }
@@ -123,15 +131,16 @@ class BandDenoiser {
     Tile& tile = tile_[0];
     std::array<float*, kDctSize> sums;
     for (int y = 0; y < kDctSize; ++y) {
-      mapRow(tile.samples[y], count, std::identity(), band_.row(top + y) + first);
+      mapRow(tile.rows[y], count, std::identity(), band_.row(top + y) + first);
       sums[y] = sumRow(top + y) + columns.begin;
     }
     transformColumns(tile, count);
-    std::fill_n(tile.clean, count, DctLine{});
+    std::fill_n(tile.cleanColumns, count, DctLine{});
     for (const int left : lefts) {
-      addShrunkBlock(tile.noisy + (left - first), tile.clean + (left - first), noise_);
+      addShrunkBlock(tile.noisyColumns + (left - first), tile.cleanColumns + (left - first),
+                     noise_);
     }
-    addRestoredColumns(tile.clean + (columns.begin - first), sums, columns.size());
+    addRestoredColumns(tile, columns.begin - first, columns.size(), sums);
   }
 
   void finishRow(int y) {

@@ -64,7 +64,7 @@ struct Run {
 };
 
 // The run that starts at `column`, where every column takes its own displacement.
-Run runFrom(const Ramp& x, const Ramp& y, int column, int limit) {
+[[gnu::always_inline]] inline Run runFrom(const Ramp& x, const Ramp& y, int column, int limit) {
   return {{column, std::min(x.nextChange(column, limit), y.nextChange(column, limit))},
           x.pixelsAt(column),
           y.pixelsAt(column)};
