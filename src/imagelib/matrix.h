@@ -36,7 +36,7 @@ Matrix matMul(const Matrix& a, const Matrix& b);
 
 // Solves a x = b for a symmetric positive definite `a` by conjugate gradients, starting from 0.
 // It takes the given number of steps (-1: one per unknown) whether or not they converge. With an
-// ill-conditioned `a` they do not, and the tone curves are tuned to just that result.
+// ill-conditioned `a` they do not, and the fitted tone curves depend on just that result.
 Matrix solveLinearIterative(const Matrix& a, const Matrix& b, int iterations = -1);
 
 struct LuDecomposition {
