@@ -129,7 +129,10 @@ TEST(RowBands, RunOnTheCallerWhenThePoolCannotTakeThem) {
 
   JammedPool jam;
   expectOnCaller(jam.pool.get());
+  testing::internal::CaptureStdout();  // nobody waits for the jam's tasks
   jam.released.count_down();
+  jam.pool.reset();
+  testing::internal::GetCapturedStdout();
 }
 
 TEST(RowBands, AFailureReachesTheCallerAfterTheOthersHaveEnded) {
