@@ -188,6 +188,13 @@ TEST(WarpImage, FillsTheRectangleItReportsWithTheMovedScene) {
   EXPECT_EQ(dst.at(0, 0), 0);
 }
 
+// Column 30 looks at 62.2 and leads column 31 to 63.2, past the last sample.
+TEST(WarpImage, ReadsNothingBeyondTheRightEdgeWhenItMagnifies) {
+  const auto src = test::flatPlane<u8>({64, 8}, 200), dst = test::flatPlane<u8>({64, 8}, 0);
+  warpImage(grayImageOf(src), grayImageOf(dst), {.A = {0.25, 0, 0, 1}, .t = {54.7, 0}});
+  EXPECT_EQ(dst.at(31, 0), 200);
+}
+
 TEST(WarpImage, CopiesForAShiftByWholePixels) {
   const Size size{40, 20};
   const Rect whole = Rect::of(size);
