@@ -2,6 +2,7 @@
 
 #include "base/parallel.h"
 #include "base/plane_ops.h"
+#include "core/byte_pair.h"
 
 namespace lowlux {
 
@@ -13,9 +14,11 @@ void blendChromaRow(const u8* pairs, const u8* weights, u8* picture, int width) 
   const int pairCount = width / 2;
   LOWLUX_INDEPENDENT_ITERATIONS
   for (int x = 0; x < pairCount; ++x) {
-    const u8 weight = weights[2 * x];
-    picture[2 * x] = blendValue(picture[2 * x], pairs[2 * x], weight);
-    picture[2 * x + 1] = blendValue(picture[2 * x + 1], pairs[2 * x + 1], weight);
+    const BytePair below = loadPair(picture, x);
+    const BytePair above = loadPair(pairs, x);
+    const u16 weight = loadPair(weights, x).even;
+    storePair(picture, x, blendValue(below.even, above.even, weight),
+              blendValue(below.odd, above.odd, weight));
   }
 }
 

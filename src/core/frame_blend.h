@@ -9,10 +9,10 @@ namespace lowlux {
 
 inline constexpr int kFullWeight = 128;
 
-// `value` over `below`, truncated. A weight of 127 or more replaces what is below.
-constexpr u8 blendValue(u8 below, u8 value, u8 weight) {
-  const u8 share = weight < kFullWeight - 1 ? weight : kFullWeight;
-  return static_cast<u16>((kFullWeight - share) * below + share * value) / kFullWeight;
+// One byte over another, truncated. A weight of 127 or more replaces what is below.
+constexpr u16 blendValue(u16 below, u16 value, u16 weight) {
+  const u16 share = weight < kFullWeight - 1 ? weight : kFullWeight;
+  return static_cast<u16>(kFullWeight * below + share * (value - below)) / kFullWeight;
 }
 
 // One row of a frame over the picture so far. `width` counts pixels. A chroma pair takes the weight

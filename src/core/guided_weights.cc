@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "base/parallel.h"
+#include "core/byte_pair.h"
 #include "core/frame_blend.h"
 #include "imagelib/window_sums.h"
 
@@ -69,6 +70,15 @@ void averageWindows(MemoryManager* memory, Plane<T> plane) {
   }
 }
 
+// (slope * luma + offset) / kCoefOne, rounded and clamped. The coefficients' low bytes are summed
+// apart, so that everything fits 16 bits and vectors hold twice as many pixels.
+u16 weightOf(i16 slope, i32 offset, u16 luma) {
+  const u16 low = (slope & 0xFF) * luma + (offset & 0xFF);
+  const i16 high = (slope >> 8) * luma + (offset >> 8) + (low >> 8) + (kCoefOne / 2 >> 8);
+  const i16 weight = high >> (kCoefBits - 8);
+  return std::min<i16>(std::max<i16>(weight, 0), kFullWeight);
+}
+
 }  // namespace
 
 GuideCoefs fitGuideCoefs(MemoryManager* memory, ConstPlane<u8> luma, ConstPlane<u8> mask) {
@@ -116,14 +126,11 @@ void GuidedWeightRows::weigh(int y, const u8* luma, u8* weights) {
     interpolateCoefRow<i16>(coefs_.slope, halfY_, slopes, halfWidth);
     interpolateCoefRow<i32>(coefs_.offset, halfY_, offsets, halfWidth);
   }
-  const auto weightOf = [=](int x, u8 value) -> u8 {
-    const i16 weight = (offsets[x] + slopes[x] * value + kCoefOne / 2) >> kCoefBits;
-    return std::min<i16>(std::max<i16>(weight, 0), kFullWeight);
-  };
   LOWLUX_INDEPENDENT_ITERATIONS
   for (int x = 0; x < halfWidth; ++x) {
-    weights[2 * x] = weightOf(x, luma[2 * x]);
-    weights[2 * x + 1] = weightOf(x, luma[2 * x + 1]);
+    const auto [even, odd] = loadPair(luma, x);
+    storePair(weights, x, weightOf(slopes[x], offsets[x], even),
+              weightOf(slopes[x], offsets[x], odd));
   }
 }
 

@@ -6,7 +6,8 @@
 
 namespace lowlux {
 
-// mask = (slope * luma + offset) / 1024 around each sample.
+// mask = (slope * luma + offset) / 1024 around each sample. A fit keeps |slope| below 11 * 1024 and
+// |offset| below 3000 * 1024, and the weights rely on that.
 struct GuideCoefs {
   OwnedPlane<i16> slope;
   OwnedPlane<i32> offset;

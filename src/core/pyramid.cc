@@ -4,6 +4,7 @@
 
 #include "base/parallel.h"
 #include "base/plane_ops.h"
+#include "core/byte_pair.h"
 
 namespace lowlux {
 namespace {
@@ -36,6 +37,8 @@ T meanOfFour(T a, T b, T c, T d) {
   return (a >> 2) + (b >> 2) + (c >> 2) + (d >> 2) + (remainders >> 2);
 }
 
+i16 clampToByte(i16 value) { return std::min<i16>(std::max<i16>(value, 0), 255); }
+
 // dst[x] = combine(src[x], X[x]). `dst` may be `src`.
 template <typename T, typename Fine, typename Combine>
 void combineWithExpansion(CoarseRows<T> coarse, const Fine* src, Fine* dst, int width,
@@ -47,10 +50,15 @@ void combineWithExpansion(CoarseRows<T> coarse, const Fine* src, Fine* dst, int 
   const int last = (width - 1) / 2;
   LOWLUX_INDEPENDENT_ITERATIONS
   for (int x = 0; x < last; ++x) {
-    const Fine even = combine(src[2 * x], between(x, x));
-    const Fine odd = combine(src[2 * x + 1], between(x, x + 1));
-    dst[2 * x] = even;
-    dst[2 * x + 1] = odd;
+    const T onColumn = between(x, x);
+    const T offColumn = between(x, x + 1);
+    if constexpr (std::is_same_v<Fine, u8>) {
+      const auto [even, odd] = loadPair(src, x);
+      storePair(dst, x, combine(even, onColumn), combine(odd, offColumn));
+    } else {
+      dst[2 * x] = combine(src[2 * x], onColumn);
+      dst[2 * x + 1] = combine(src[2 * x + 1], offColumn);
+    }
   }
   for (int x = 2 * last; x < width; ++x) dst[x] = combine(src[x], between(last, last));
 }
@@ -136,8 +144,8 @@ void pyramidAdd(ConstPlane<T> a, ConstPlane<T> b, Plane<T> sum) {
 }
 
 void detailRow(CoarseRows<i16> coarseQ4, const u8* fine, u8* detail, int width) {
-  combineWithExpansion(coarseQ4, fine, detail, width, [](u8 sample, i16 expanded) {
-    return clampTo<u8, i16>(sample - (expanded >> 4) + kNoDetail);
+  combineWithExpansion(coarseQ4, fine, detail, width, [](i16 sample, i16 expanded) {
+    return clampToByte(sample - (expanded >> 4) + kNoDetail);
   });
 }
 
@@ -148,8 +156,8 @@ void chromaDetailU8(ConstPlane<i16> coarseQ4, Plane<u8> fine) {
 }
 
 void collapseRow(CoarseRows<i16> coarseQ4, const u8* detail, u8* fine, int width) {
-  combineWithExpansion(coarseQ4, detail, fine, width, [](u8 sample, i16 expanded) {
-    return clampTo<u8, i16>(sample + (expanded >> 4) - kNoDetail);
+  combineWithExpansion(coarseQ4, detail, fine, width, [](i16 sample, i16 expanded) {
+    return clampToByte(sample + (expanded >> 4) - kNoDetail);
   });
 }
 

@@ -86,6 +86,17 @@ int plainInterpolation(ConstPlane<T> coefs, int x, int y) {
   return ((4 - fy) * along(top) + fy * along(coefs.clampedRow(r)) + 8) >> 4;
 }
 
+TEST(GuidedWeights, SteepestLinesDoNotOverflow) {
+  const auto luma = planeFromRows<u8>({{0, 255}});
+  const auto weights = flatPlane<u8>({2, 1}, 1);
+  for (const int sign : {-1, 1}) {
+    const GuideCoefs coefs{flatPlane<i16>({1, 1}, sign * 11 * 1024),
+                           flatPlane<i32>({1, 1}, sign * 3000 * 1024)};
+    applyGuidedWeights(nullptr, coefs, luma, weights);
+    EXPECT_TRUE(samePlanes(weights, flatPlane<u8>({2, 1}, sign > 0 ? 128 : 0)));
+  }
+}
+
 TEST(GuidedWeights, WeightsMatchThePlainForm) {
   for (const Size small : {Size{1, 1}, Size{2, 3}, Size{76, 51}}) {
     const GuideCoefs coefs{randomPlane<i16>(small, -1500, 1000),
