@@ -1,0 +1,61 @@
+#include "api/front_end.h"
+
+#include <chrono>
+#include <tuple>
+
+#include "api/burst.h"
+#include "api/dumps.h"
+#include "api/image_copy.h"
+#include "api/tuning.h"
+
+namespace lowlux {
+namespace {
+
+constexpr Size kSmallestFrame{1280, 720};
+
+long long wallClockMilliseconds() {
+  return std::chrono::system_clock::now().time_since_epoch() / std::chrono::milliseconds(1);
+}
+
+Result fuse(const ApiHandle& handle, const InputFrameList& frames, const ImageRecord& output,
+            CoreParams params) {
+  const FrameList list = frameListOf(frames);
+  const ImageRecord& first = list.frames[0];
+  if (first.i32Width < kSmallestFrame.width || first.i32Height < kSmallestFrame.height) {
+    std::ignore = copyKeepingPitches(list.frames[referenceIndexOf(frames)], output);
+    return kUnsupported;
+  }
+  if (!isSoundBurst(list, output)) return kInvalidArgument;
+  return reportingOutOfMemory([&] {
+    return runFusionPipeline(*handle.coreContext, list, output, params, facesOf(handle));
+  });
+}
+
+}  // namespace
+
+Result ProcessFrames(const ApiHandle& handle, i32 iso, const InputFrameList& frames,
+                     const ImageRecord& output) {
+  if (!isKnownDevice(handle.deviceId)) return kUnsupported;
+  if (!handle.coreContext) return kInvalidArgument;
+  const TuningRecord tuning =
+      GetDefaultTuning(iso, handle.initMode, handle.deviceId, handle.processMode);
+  if (handle.dumpFolder.empty()) return fuse(handle, frames, output, tuning.params);
+
+  const DumpPlace place{handle.dumpFolder.c_str(), wallClockMilliseconds()};
+  DumpInputFrames(frames, place);
+  DumpTuningIni(frames.frames[0], tuning, place);
+  DumpMetadataIni(frames.frames[0], {iso, tuning.lProcessMode, facesOf(handle), frames}, place);
+  const Result result = fuse(handle, frames, output, tuning.params);
+  DumpResultImage(output, handle.initMode, tuning, place);
+  return result;
+}
+
+Result passThrough(const ImageRecord& frame, ImageRecord& output) {
+  if (!frame.ppu8Plane[0] || frame.ppu8Plane[0] == output.ppu8Plane[0]) return kOk;
+  ImageRecord copy = output;
+  const Result result = CopyImageByFormat(frame, copy);
+  if (result == kOk) output = copy;
+  return result;
+}
+
+}  // namespace lowlux
