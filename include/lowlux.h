@@ -92,7 +92,8 @@ CRV_LX_API int32_t CRV_LX_Init(uint32_t mode, ApiHandle** outHandle);
 CRV_LX_API int32_t CRV_LX_Uninit(ApiHandle** handle);
 
 /* Fuses a burst into `output`. All frames and the output have one format (NV12 or NV21) and one
- * size, at least 1280 x 720; pitches are free. At least two frames must share the highest EV;
+ * size, from 1280 x 720 to 16384 x 16384; each pitch lies between the width and 65536. Frames
+ * share no planes, but the output may be one of them. At least two must have the highest EV;
  * when all EVs are 0 they are taken as -18, -12, -6, 0, 6, 6, ... Frames past the 20th are
  * ignored. THE FRAMES' PIXELS ARE OVERWRITTEN: they serve as working memory.
  * `param` is reserved: it must not be null and is never read.
