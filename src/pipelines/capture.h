@@ -1,0 +1,113 @@
+// Everything that belongs to one capture. It is made when the run starts and is gone, with all its
+// memory, when the run ends. Fields stand in the order in which the stages fill them, under the
+// stage's name; planes are of work size, an eighth of the frames' per side.
+#pragma once
+
+#include <optional>
+#include <vector>
+
+#include "base/image.h"
+#include "base/owned_plane.h"
+#include "core/brightness_map.h"
+#include "core/motion_model.h"
+#include "core/reduced_frame.h"
+#include "pipelines/request.h"
+#include "pipelines/traits.h"
+
+namespace lowlux {
+
+inline constexpr int kDownscaleFactor = 8;
+
+// In Capture::regionOwner: no ghost here.
+inline constexpr u8 kNoOwner = 255;
+
+struct Frame {
+  ImageRecord image{};  // the caller's pixels, of Capture::size
+  float evComp = 0;
+
+  // registerFrames
+  OwnedPlane<u8> sampledLuma{};  // before any alignment
+  BrightnessLut lut{};           // to the brightness of the registration reference
+  MotionModel model{};           // from the registration reference to this frame, at work size
+
+  // matchBrightness
+  ReducedFrame work{};
+  OwnedPlane<u8> mappedLuma{};  // work.luma through lut
+
+  // buildColourMask
+  OwnedPlane<u8> colourR{}, colourG{}, colourB{};
+
+  // buildExposureWeights; changed by fuseExposures and processChroma
+  OwnedPlane<u8> weightMap{};  // the frame's share of the work-size fusion
+
+  // buildGhostMasks
+  OwnedPlane<u8> frameMask{};  // 0..128: how much it covers the darker frames at full size
+};
+
+struct Capture {
+  // Sorts the frames and rounds their size; takes no working memory yet. The caller's records are
+  // copied, never changed.
+  Capture(MemoryManager* pool, const PipelineTraits& pipeline, const FrameList& list,
+          const ImageRecord& outputImage, const CoreParams& tuning, const FaceList& faces = {});
+
+  int activeCount() const { return static_cast<int>(frames.size()); }
+  bool isBurst() const { return listType == ListType::kBurst; }
+  Size workSize() const { return {size.width / kDownscaleFactor, size.height / kDownscaleFactor}; }
+
+  Frame& reference() { return frames[refIndex]; }
+  const Frame& reference() const { return frames[refIndex]; }
+  // Null when all frames share one EV.
+  Frame* belowReference() { return refIndex > 0 ? &frames[refIndex - 1] : nullptr; }
+  const Frame* belowReference() const { return refIndex > 0 ? &frames[refIndex - 1] : nullptr; }
+  // The frame that the others are aligned to.
+  int registrationIndex() const { return traits.isA() && refIndex > 0 ? refIndex - 1 : refIndex; }
+
+  MemoryManager* const memory;
+  const PipelineTraits& traits;
+  const CoreParams params;
+  const FaceList faceList;
+  const ListType listType;
+  const ImageRecord output;  // of the frames' size on entry; written by the last stage only
+  const Size size;           // rounded down to multiples of 16 and 8
+  Rect* cropRectOut = nullptr;
+
+  std::vector<Frame> frames;  // darkest first
+  int refIndex = 0;           // the first of the frames with the highest EV
+
+  // mergeReferenceGroup, for a burst: the reference becomes the merged group and the last of
+  // `frames`. One more frame of the group stays until the motion mask has compared the two.
+  std::optional<Frame> motionWitness;
+
+  // mergeReferenceGroup in A, where it is always there; computeNeuralMask in B, given a face.
+  OwnedPlane<u8> nnMask;  // high on the person
+  bool hasFaceMask = false;
+
+  // buildMotionMask, for a burst
+  OwnedPlane<u8> motionBuffer;  // 255 around what moved
+
+  // matchBrightness
+  Rect cropRect;  // at full size: what all aligned frames cover
+
+  // buildColourMask
+  OwnedPlane<u8> colourMask;  // 255 around strongly coloured lights
+
+  // protectFaces in A, given a face
+  OwnedPlane<u8> faceMask;      // 0..128: the person, but for highlights
+  OwnedPlane<u8> combinedMask;  // 0..255: the face itself
+
+  // buildGhostMasks
+  OwnedPlane<u8> regionOwner;  // the one frame that fills a ghost region, or kNoOwner
+
+  // fuseExposures
+  OwnedPlane<u16> tonedLuma;  // 0..4095
+
+  // processLuma, processChroma; changed by the saturation step
+  OwnedPlane<u8> fusedLuma, fusedU, fusedV;
+  OwnedPlane<u8> edgeMask;  // high where there is texture
+  int meanRgbLevel = 0;
+
+  // composeOutput: of the output's size and format, but painted only within `size`.
+  Image picture;
+};
+
+}  // namespace lowlux

@@ -1,0 +1,116 @@
+// The two pipelines are one road. These are the numbers in which they differ; the few places where
+// the road itself forks ask for `id`. Distances are in work-size pixels unless they say otherwise.
+#pragma once
+
+#include <array>
+
+namespace lowlux {
+
+enum class PipelineId { kA, kB };
+
+struct PipelineTraits {
+  PipelineId id;
+
+  struct Motion {
+    int blurRadius;
+    int threshold;  // luma difference that counts as motion
+    int coreGrowth;
+    int widening;
+  } motion;
+
+  struct Transfer {
+    int meanRadius;  // full-size pixels
+    int rampStart;   // the source's local mean from which the transfer fades in
+    int rampLength;  // levels over which it fades in, and out again towards 255
+  } transfer;
+
+  struct Exposure {
+    int brightLevel;  // above this in the darkest frame, that frame is taken at once
+    int darkLevel;    // below this in the reference, the reference is taken
+    int clippingCost;
+  } exposure;
+
+  struct Ghosts {
+    // How far a mask's solid, thin and narrow parts are grown.
+    struct Growth {
+      int solid, thin, narrow;
+    };
+    Growth darkFrameGrowth;  // frames 0 and 1
+    Growth brightFrameGrowth;
+    int halvingLevel;      // from this reference luma on, differences count half
+    int secondFrameLimit;  // frame 1 has no ghosts above this reference luma
+    int wellExposedFrom, wellExposedTo;
+  } ghosts;
+
+  struct Tones {
+    float fillExponent;  // brightens the frame below the reference to fill ghost regions
+    float compressAbove;
+    float compressionKnee;
+    float compressionSpan;
+    int gammaKnee;  // 12-bit luma up to which the gamma fit changes nothing
+  } tones;
+
+  struct Luma {
+    int darkFrameDetail;  // in thousandths, where neither of the two brightest frames is chosen
+    int belowReferenceDetail;
+    double shadowGain;
+  } luma;
+
+  struct Chroma {
+    std::array<int, 2> transferRadii;
+  } chroma;
+
+  struct Composition {
+    int chromaRadius;
+    std::array<int, 4> detailGains;  // in 32nds, from the last frame downward; others have 36
+    int refinerGain;
+  } composition;
+
+  constexpr bool isA() const { return id == PipelineId::kA; }
+};
+
+// Init mode 1: finds faces by itself and registers to the frame below the reference.
+inline constexpr PipelineTraits kPipelineA{
+    .id = PipelineId::kA,
+    .motion = {.blurRadius = 1, .threshold = 10, .coreGrowth = 7, .widening = 6},
+    .transfer = {.meanRadius = 2, .rampStart = 178, .rampLength = 32},
+    .exposure = {.brightLevel = 224, .darkLevel = 16, .clippingCost = 60},
+    .ghosts = {.darkFrameGrowth = {6, 2, 3},
+               .brightFrameGrowth = {8, 2, 5},
+               .halvingLevel = 221,
+               .secondFrameLimit = 241,
+               .wellExposedFrom = 40,
+               .wellExposedTo = 212},
+    .tones = {.fillExponent = 0.67f,
+              .compressAbove = 1.01f,
+              .compressionKnee = 0.18f,
+              .compressionSpan = 0.82f,
+              .gammaKnee = 256},
+    .luma = {.darkFrameDetail = 160, .belowReferenceDetail = 100, .shadowGain = 0.25},
+    .chroma = {.transferRadii = {16, 8}},
+    .composition = {.chromaRadius = 4, .detailGains = {32, 34, 36, 36}, .refinerGain = 30},
+};
+
+// The other init modes: takes the caller's faces and registers to the reference.
+inline constexpr PipelineTraits kPipelineB{
+    .id = PipelineId::kB,
+    .motion = {.blurRadius = 3, .threshold = 20, .coreGrowth = 8, .widening = 10},
+    .transfer = {.meanRadius = 1, .rampStart = 208, .rampLength = 16},
+    .exposure = {.brightLevel = 168, .darkLevel = 48, .clippingCost = 0},
+    .ghosts = {.darkFrameGrowth = {5, 1, 2},
+               .brightFrameGrowth = {4, 2, 3},
+               .halvingLevel = 225,
+               .secondFrameLimit = 249,
+               .wellExposedFrom = 64,
+               .wellExposedTo = 224},
+    .tones = {.fillExponent = 0.8f,
+              .compressAbove = 1.03f,
+              .compressionKnee = 0.13f,
+              .compressionSpan = 0.87f,
+              .gammaKnee = 512},
+    .luma = {.darkFrameDetail = 300, .belowReferenceDetail = 120, .shadowGain = 0.1},
+    .chroma = {.transferRadii = {42, 36}},
+    .composition = {.chromaRadius = 1, .detailGains = {32, 30, 24, 24}, .refinerGain = 25},
+};
+
+}  // namespace lowlux

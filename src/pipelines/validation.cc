@@ -1,0 +1,72 @@
+#include "pipelines/validation.h"
+
+#include <algorithm>
+
+namespace lowlux {
+namespace {
+
+constexpr int kMaxFaces = 20;
+
+struct FieldRange {
+  i32 CoreParams::*field;
+  i32 lowestInA;
+  i32 lowestInB;
+  i32 highest;
+};
+
+constexpr FieldRange kRanges[] = {
+    {&CoreParams::lBrightness, 0, -100, 100},
+    {&CoreParams::lCurveContrast, -100, -100, 100},
+    {&CoreParams::lSharpness, 0, 0, 100},
+    {&CoreParams::lReserved3, 0, 0, 1'000'000},
+    {&CoreParams::lSaturation, 0, -100, 100},
+    {&CoreParams::lDenoiseLevel, -1, 0, 20},
+    {&CoreParams::lReserved6, 0, 0, 3},
+    {&CoreParams::lLumaDenoiseStrength, -1, 0, 20},
+    {&CoreParams::lLumaDenoiseStrength2, -1, 0, 20},
+    {&CoreParams::lChromaDenoiseStrength, 0, 0, 20},
+    {&CoreParams::lBlockDenoiseSigma, 0, 0, 20},
+    {&CoreParams::lReserved11, 0, 0, 10'000},
+    {&CoreParams::lRefineStrength, 0, 0, 6},
+    {&CoreParams::lRefineRadius, 0, 0, 6},
+    {&CoreParams::lLearnedFilterSet, 0, 0, 3},
+    {&CoreParams::lLumaPostDenoiseMode, 0, 0, 4},
+    {&CoreParams::lLumaPostDenoiseStrength, 0, 0, 20},
+    {&CoreParams::lLumaDenoiseMode, 0, 0, 2},
+    {&CoreParams::lChromaDenoiseMode, 0, 0, 2},
+    {&CoreParams::lPrefilterKind, 0, 0, 1},
+    {&CoreParams::lPrefilterSizeY, 0, 0, 7},
+    {&CoreParams::lPrefilterDownscaleUV, 0, 0, 1},
+    {&CoreParams::lPrefilterSizeUV, 0, 0, 7},
+    {&CoreParams::lRefineEnable, 0, 0, 1},
+    {&CoreParams::lReserved24, 0, 0, 1},
+};
+
+}  // namespace
+
+bool validateParams(const PipelineTraits& traits, CoreParams& params) {
+  if (params.lPrefilterSizeY == 0) params.lPrefilterSizeY = 1;
+  if (params.lPrefilterSizeUV == 0) params.lPrefilterSizeUV = 1;
+
+  for (const auto& [field, lowestInA, lowestInB, highest] : kRanges) {
+    const i32 allowed = std::clamp(params.*field, traits.isA() ? lowestInA : lowestInB, highest);
+    if (params.*field == allowed) continue;
+    if (traits.isA() && field != &CoreParams::lSaturation) params.*field = allowed;
+    return false;
+  }
+  return true;
+}
+
+bool validateFaces(const FaceList& faces, Size frame) {
+  if (faces.count < 0 || faces.count > kMaxFaces) return false;
+  for (int i = 0; i < faces.count; ++i) {
+    const int degrees = faces.orientations[i];
+    const FaceRect& rect = faces.rects[i];
+    if (degrees < 0 || degrees > 270 || degrees % 90 != 0) return false;
+    if (std::max(rect.left, rect.right) > frame.width) return false;
+    if (std::max(rect.top, rect.bottom) > frame.height) return false;
+  }
+  return true;
+}
+
+}  // namespace lowlux
