@@ -8,11 +8,13 @@
 #include <vector>
 
 #include "core/dct.h"
-#include "core/filter_band.h"
 #include "core/median.h"
+#include "imagelib/filter_bands.h"
 
 namespace lowlux {
 namespace {
+
+using Source = wicken::BandSource<u8>;
 
 constexpr int kBlockStep = 6;
 constexpr DctLine kWindow{0.25, 0.5, 0.75, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 0.75, 0.5, 0.25};
@@ -97,8 +99,8 @@ void addRestoredColumns(Tile& tile, int first, int count, std::array<float*, kDc
 // Sums all blocks that touch a band, in ascending order, so where bands are cut never shows.
 class BandDenoiser {
  public:
-  BandDenoiser(MemoryManager* memory, const FilterBand& band, Plane<u8> dst, float noise)
-      : band_(band),
+  BandDenoiser(MemoryManager* memory, const Source& source, Plane<u8> dst, float noise)
+      : source_(source),
         dst_(dst),
         noise_(noise),
         across_(dst.width),
@@ -108,12 +110,12 @@ class BandDenoiser {
 
   // A row is written once no later strip reads it, which lets the filter run in place.
   void run() {
-    const std::span<const int> tops = down_.originsTouching(band_.rows());
+    const std::span<const int> tops = down_.originsTouching(source_.band());
     for (std::size_t i = 0; i < tops.size(); ++i) {
       for (int left = 0; left < dst_.width; left += kTileWidth) {
         addTile(tops[i], {left, std::min(left + kTileWidth, dst_.width)});
       }
-      const int nextTop = i + 1 < tops.size() ? tops[i + 1] : band_.rows().end;
+      const int nextTop = i + 1 < tops.size() ? tops[i + 1] : source_.band().end;
       for (int y = tops[i]; y < nextTop; ++y) finishRow(y);
     }
   }
@@ -131,7 +133,7 @@ class BandDenoiser {
     Tile& tile = tile_[0];
     std::array<float*, kDctSize> sums;
     for (int y = 0; y < kDctSize; ++y) {
-      mapRow(tile.rows[y], count, std::identity(), band_.row(top + y) + first);
+      mapRow(tile.rows[y], count, std::identity(), source_.row(top + y) + first);
       sums[y] = sumRow(top + y) + columns.begin;
     }
     transformColumns(tile, count);
@@ -144,7 +146,7 @@ class BandDenoiser {
   }
 
   void finishRow(int y) {
-    if (y >= band_.rows().begin) {
+    if (y >= source_.band().begin) {
       const auto mean = [vertical = down_.coverage()[y]](float sum, float horizontal) {
         return truncateTo<u8>(sum / (horizontal * vertical) + 0.5f);
       };
@@ -153,7 +155,7 @@ class BandDenoiser {
     std::fill_n(sumRow(y), dst_.width, 0.0f);
   }
 
-  const FilterBand& band_;
+  const Source& source_;
   const Plane<u8> dst_;
   const float noise_;
   const BlockAxis across_;
@@ -167,8 +169,9 @@ class BandDenoiser {
 void dctDenoisePlane(MemoryManager* memory, ConstPlane<u8> src, Plane<u8> dst, float threshold) {
   if (!holdsBlock(src.size())) return copyPlane(src, dst);
   const float noise = static_cast<float>(threshold * threshold + kLeastNoise);
-  filterInBands(memory, src, kDctSize - 1,
-                [&](const FilterBand& band) { BandDenoiser(memory, band, dst, noise).run(); });
+  wicken::filterInBands(
+      memory, src, dst, kDctSize - 1, wicken::usualBandHeight(src.size()),
+      [&](const Source& source) { BandDenoiser(memory, source, dst, noise).run(); });
 }
 
 void denoiseBlocks(MemoryManager* memory, Plane<u8> plane, float sigma) {

@@ -1,6 +1,6 @@
 #include "core/median.h"
 
-#include "core/filter_band.h"
+#include "imagelib/filter_bands.h"
 
 namespace lowlux {
 namespace {
@@ -31,20 +31,21 @@ void medianOfRows(const u8* a, const u8* b, const u8* c, u8* out, int width) {
 
 void medianFilter3x3(MemoryManager* memory, ConstPlane<u8> src, Plane<u8> dst) {
   if (src.empty()) return;
-  filterInBands(memory, src, 1, [&](const FilterBand& band) {
+  const auto filterBand = [&](const wicken::BandSource<u8>& source) {
     const OwnedPlane<u8> unfiltered(memory, {src.width, 2});
-    const u8* above = band.row(std::max(band.rows().begin - 1, 0));
-    for (int y = band.rows().begin; y < band.rows().end; ++y) {
+    const u8* above = source.row(std::max(source.band().begin - 1, 0));
+    for (int y = source.band().begin; y < source.band().end; ++y) {
       u8* centre = unfiltered.row(y % 2);
-      std::copy_n(band.row(y), src.width, centre);
+      std::copy_n(source.row(y), src.width, centre);
       if (y == 0 || y == src.height - 1) {
         std::copy_n(centre, src.width, dst.row(y));
       } else {
-        medianOfRows(above, centre, band.row(y + 1), dst.row(y), src.width);
+        medianOfRows(above, centre, source.row(y + 1), dst.row(y), src.width);
       }
       above = centre;
     }
-  });
+  };
+  wicken::filterInBands(memory, src, dst, 1, wicken::usualBandHeight(src.size()), filterBand);
 }
 
 }  // namespace lowlux
