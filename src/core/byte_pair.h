@@ -22,6 +22,9 @@ inline BytePair loadPair(const u8* row, int x) {
   return {static_cast<u16>(word & 0xFF), static_cast<u16>(word >> 8)};
 }
 
+// Stays in 16 bits, like the pairs.
+inline i16 clampToByte(i16 value) { return std::min<i16>(std::max<i16>(value, 0), 255); }
+
 // Both values must fit a byte.
 inline void storePair(u8* row, int x, u16 even, u16 odd) {
   const u16 word = even | odd << 8;

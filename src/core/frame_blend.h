@@ -8,10 +8,12 @@
 namespace lowlux {
 
 inline constexpr int kFullWeight = 128;
+// From this weight on a frame replaces what is below.
+inline constexpr int kReplacingWeight = 127;
 
-// One byte over another, truncated. A weight of 127 or more replaces what is below.
+// One byte over another, truncated.
 constexpr u16 blendValue(u16 below, u16 value, u16 weight) {
-  const u16 share = weight < kFullWeight - 1 ? weight : kFullWeight;
+  const u16 share = weight < kReplacingWeight ? weight : kFullWeight;
   return static_cast<u16>(kFullWeight * below + share * (value - below)) / kFullWeight;
 }
 

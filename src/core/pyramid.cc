@@ -37,8 +37,6 @@ T meanOfFour(T a, T b, T c, T d) {
   return (a >> 2) + (b >> 2) + (c >> 2) + (d >> 2) + (remainders >> 2);
 }
 
-i16 clampToByte(i16 value) { return std::min<i16>(std::max<i16>(value, 0), 255); }
-
 // dst[x] = combine(src[x], X[x]). `dst` may be `src`.
 template <typename T, typename Fine, typename Combine>
 void combineWithExpansion(CoarseRows<T> coarse, const Fine* src, Fine* dst, int width,

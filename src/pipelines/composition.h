@@ -5,7 +5,8 @@
 namespace lowlux {
 
 // Rebuilds every frame at full size as the fused picture plus the frame's own detail, and blends
-// the frames by their masks. The frames are only read.
+// the frames by their masks into `picture`. The frames' pixels are only read; their work-size
+// planes are used up.
 void composeOutput(Capture& capture);
 
 }  // namespace lowlux
