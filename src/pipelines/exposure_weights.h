@@ -1,10 +1,17 @@
+// At each pixel one frame is chosen as the best exposed. Its weight is 128; darker frames get up
+// to 41, the more the nearer their luma is to 164, and brighter frames 0.
 #pragma once
 
 #include "pipelines/capture.h"
 
 namespace lowlux {
 
-// Chooses the frame that exposes each pixel best and weighs all frames by that choice.
+// Makes every frame's weightMap. Pipeline B, given a face, first fits nnMask to the picture's
+// edges, and judges the person by luma alone.
 void buildExposureWeights(Capture& capture);
+
+// Replaces every frame's weightMap by one that favours brighter frames, whose colours are less
+// noisy. The weights are not smoothed.
+void buildChromaWeights(Capture& capture);
 
 }  // namespace lowlux
