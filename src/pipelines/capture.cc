@@ -3,6 +3,33 @@
 #include <algorithm>
 
 namespace lowlux {
+namespace {
+
+constexpr int kMostStillFrames = 8;
+
+// Of too many still frames, evenly spaced ones are kept. They take the first EVs, not their own.
+FrameList thinnedOut(FrameList list) {
+  if (list.type != ListType::kStillFrames || list.count <= kMostStillFrames) return list;
+  const double step = double(list.count - 1) / (kMostStillFrames - 1);
+  for (int i = 0; i < kMostStillFrames; ++i) {
+    list.frames[i] = list.frames[truncateTo<int>(i * step + 0.5)];
+  }
+  list.count = kMostStillFrames;
+  return list;
+}
+
+std::vector<Frame> darkestFirst(const FrameList& list, Size size) {
+  std::vector<Frame> frames;
+  frames.reserve(list.count);
+  for (int i = 0; i < list.count; ++i) {
+    const float ev = list.evComp[i];
+    frames.insert(std::ranges::upper_bound(frames, ev, {}, &Frame::evComp),
+                  Frame{.image = withSize(list.frames[i], size), .evComp = ev});
+  }
+  return frames;
+}
+
+}  // namespace
 
 Capture::Capture(MemoryManager* pool, const PipelineTraits& pipeline, const FrameList& list,
                  const ImageRecord& outputImage, const CoreParams& tuning, const FaceList& faces)
@@ -14,13 +41,8 @@ Capture::Capture(MemoryManager* pool, const PipelineTraits& pipeline, const Fram
       output(outputImage),
       size{roundDown(output.i32Width, 2 * kDownscaleFactor),
            roundDown(output.i32Height, kDownscaleFactor)},
+      frames(darkestFirst(thinnedOut(list), size)),
       cropRect(Rect::of(size)) {
-  frames.reserve(list.count);
-  for (int i = 0; i < list.count; ++i) {
-    const float ev = list.evComp[i];
-    frames.insert(std::ranges::upper_bound(frames, ev, {}, &Frame::evComp),
-                  Frame{.image = withSize(list.frames[i], size), .evComp = ev});
-  }
   const auto brightest = std::ranges::max_element(frames, {}, &Frame::evComp);
   refIndex = static_cast<int>(brightest - frames.begin());
 }

@@ -45,8 +45,8 @@ struct Frame {
 };
 
 struct Capture {
-  // Sorts the frames and rounds their size; takes no working memory yet. The caller's records are
-  // copied, never changed.
+  // Sorts the frames (of still frames, eight at most) and rounds their size; takes no working
+  // memory yet. The caller's records are copied, never changed.
   Capture(MemoryManager* pool, const PipelineTraits& pipeline, const FrameList& list,
           const ImageRecord& outputImage, const CoreParams& tuning, const FaceList& faces = {});
 
