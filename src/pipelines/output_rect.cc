@@ -10,7 +10,7 @@ namespace {
 // The outermost pixels come from filters that ran off the frame.
 constexpr int kMargin = 8;
 
-// The columns lost to rounding are given back on the right, so they may reach beyond the picture.
+// A burst gets the columns lost to rounding back on the right, as far as the picture is painted.
 Rect validRect(const Capture& capture) {
   const auto [width, height] = capture.size;
   const int lostColumns = capture.output.i32Width - width;
@@ -18,7 +18,7 @@ Rect validRect(const Capture& capture) {
   if (!capture.isBurst()) return {lostColumns, lostRows, width, height};
 
   Rect rect = capture.cropRect.intersected({kMargin, kMargin, width - kMargin, height - kMargin});
-  rect.right += lostColumns;
+  rect.right = std::min(rect.right + lostColumns, width);
   return rect;
 }
 
@@ -46,7 +46,6 @@ Result finishOutputRect(Capture& capture) {
     *capture.cropRectOut = rect;
     return wicken::imageCopy(capture.output, picture);
   }
-  rect.right = std::min(rect.right, capture.size.width);
   return wicken::cropAndScale(capture.memory, picture, capture.output, rect);
 }
 

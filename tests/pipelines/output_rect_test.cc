@@ -1,5 +1,6 @@
 #include "pipelines/output_rect.h"
 
+#include "imagelib/crop_and_scale.h"
 #include "pipelines/test_capture.h"
 
 namespace lowlux {
@@ -25,15 +26,40 @@ TEST(FinishOutputRect, NeverShowsWhatWasNotPainted) {
   }
 }
 
-TEST(FinishOutputRect, ReportsTheCommonAreaWithinItsMargin) {
-  test::TestCapture t(kPipelineA, {6, 6}, {}, {1288, 723});
-  paintPicture(t.capture);
-  Rect reported;
-  t.capture.cropRect = {20, 3, 1280, 700};
-  t.capture.cropRectOut = &reported;
-  ASSERT_EQ(finishOutputRect(t.capture), kOk);
-  EXPECT_EQ(reported, (Rect{20, 8, 1280, 700}));
-  EXPECT_EQ(lumaOf(t.capture.output).at(0, 0), 40);
+TEST(FinishOutputRect, EnlargesTheValidPartOrReportsIt) {
+  using enum ListType;
+  const struct {
+    ListType type;
+    Size size;
+    Rect common, valid;
+  } cases[] = {
+      {kBurst, {1280, 720}, {0, 0, 1280, 720}, {8, 8, 1272, 712}},
+      {kBurst, {1288, 723}, {20, 3, 1200, 700}, {20, 8, 1208, 700}},
+      {kBurst, {1295, 720}, {0, 9, 1280, 720}, {8, 9, 1280, 712}},
+      {kStillFrames, {1288, 723}, {20, 3, 1200, 700}, {8, 3, 1280, 720}},
+  };
+  for (auto c : cases) {
+    SCOPED_TRACE(c.size.width);
+    test::TestCapture t(kPipelineB, {6, 6}, {}, c.size, kNv21, c.type);
+    const ImageRecord& picture = t.capture.picture.record;
+    paintPicture(t.capture);
+    copyPlane(test::randomPlane<u8>(c.size, 0, 255), lumaOf(picture));
+    t.capture.cropRect = c.common;
+
+    Rect reported;
+    t.capture.cropRectOut = &reported;
+    if (c.type == kBurst) {
+      ASSERT_EQ(finishOutputRect(t.capture), kOk);
+      EXPECT_EQ(reported, c.valid);
+      EXPECT_TRUE(test::samePlanes(lumaOf(t.capture.output), lumaOf(picture)));
+      t.capture.cropRectOut = nullptr;
+    }
+
+    ASSERT_EQ(finishOutputRect(t.capture), kOk);
+    const Image expected = *wicken::imageCreate(nullptr, c.size, kNv21);
+    ASSERT_EQ(wicken::cropAndScale(nullptr, picture, expected.record, c.valid), kOk);
+    EXPECT_TRUE(test::samePlanes(lumaOf(t.capture.output), lumaOf(expected.record)));
+  }
 }
 
 }  // namespace
