@@ -42,13 +42,16 @@ constexpr FieldRange kRanges[] = {
     {&CoreParams::lReserved24, 0, 0, 1},
 };
 
+void fillInPrefilterSizes(CoreParams& params) {
+  if (params.lPrefilterSizeY == 0) params.lPrefilterSizeY = 1;
+  if (params.lPrefilterSizeUV == 0) params.lPrefilterSizeUV = 1;
+}
+
 }  // namespace
 
 bool validateParams(const PipelineTraits& traits, CoreParams& params) {
-  if (params.lPrefilterSizeY == 0) params.lPrefilterSizeY = 1;
-  if (params.lPrefilterSizeUV == 0) params.lPrefilterSizeUV = 1;
-
   for (const auto& [field, lowestInA, lowestInB, highest] : kRanges) {
+    if (field == &CoreParams::lPrefilterSizeY) fillInPrefilterSizes(params);
     const i32 allowed = std::clamp(params.*field, traits.isA() ? lowestInA : lowestInB, highest);
     if (params.*field == allowed) continue;
     if (traits.isA() && field != &CoreParams::lSaturation) params.*field = allowed;

@@ -6,8 +6,8 @@
 
 namespace lowlux {
 
-// Whether every field lies in the pipeline's range; a prefilter size of 0 first becomes 1.
-// Pipeline A corrects the first field that does not, but for lSaturation, and still refuses.
+// Whether every field lies in the pipeline's range. The first that does not ends the check, and
+// pipeline A corrects it unless it is lSaturation. Prefilter sizes of 0 become 1 once reached.
 bool validateParams(const PipelineTraits& traits, CoreParams& params);
 
 // Whether the count is sane, and every face is turned by a right angle and ends within the frame.

@@ -4,6 +4,8 @@
 
 #include <climits>
 
+#include "pipelines/validation.h"
+
 namespace lowlux {
 namespace {
 
@@ -36,6 +38,19 @@ TEST(Tuning, PicksByModeDeviceProcessModeAndInclusiveIsoBand) {
     const std::array picked{p.lSharpness, p.lDenoiseLevel, p.lLumaDenoiseStrength2,
                             p.lChromaDenoiseStrength, p.lBlockDenoiseSigma};
     EXPECT_EQ(picked, expected) << "mode " << mode << ", device " << device << ", ISO " << iso;
+  }
+}
+
+TEST(Tuning, SuitsItsModesPipelineExceptInModeOneAboveIso6400) {
+  for (const u32 mode : {0, 1, 2}) {
+    for (const i32 iso : {300, 800, 1600, 6400, 6401}) {
+      for (const auto& [device, processMode] : {std::pair(1, 0), {2, 0}, {2, 1}}) {
+        CoreParams params = GetDefaultTuning(iso, mode, device, processMode).params;
+        EXPECT_EQ(validateParams(mode == 1 ? kPipelineA : kPipelineB, params),
+                  mode != 1 || iso <= 6400)
+            << "mode " << mode << ", device " << device << ", ISO " << iso;
+      }
+    }
   }
 }
 

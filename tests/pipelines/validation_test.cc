@@ -31,6 +31,14 @@ TEST(ValidateParams, RefusesAValueOutOfThePipelinesRange) {
   }
 }
 
+TEST(ValidateParams, ChangesNothingBehindTheFirstBadField) {
+  CoreParams params{};
+  params.lSharpness = params.lRefineRadius = 101;
+  EXPECT_FALSE(validateParams(kPipelineA, params));
+  EXPECT_EQ(params.lRefineRadius, 101);
+  EXPECT_EQ(params.lPrefilterSizeY, 0);
+}
+
 TEST(ValidateFaces, WantsRightAnglesAndFacesThatEndInTheFrame) {
   const struct {
     int count;
