@@ -1,0 +1,42 @@
+// The mask refiner's conversion from full-range BT.601 YUV to RGB. It rounds each chroma term by
+// itself, and so differs by a level here and there from core/colour.h.
+#pragma once
+
+#include "core/byte_pair.h"
+#include "core/colour.h"
+
+namespace lowlux {
+namespace detail {
+
+// What U and V add to the luma in each channel.
+template <int kScale, typename Real>
+constexpr Rgb chromaTerms(int u, int v) {
+  const auto term = [](int chroma, double weight) {
+    return static_cast<i32>(Real(chroma - 128) * Real(weight * kScale) + Real(kScale) / 2);
+  };
+  return {term(v, 1.402), term(u, -0.344136) + term(v, -0.714136), term(u, 1.772)};
+}
+
+template <int kScale>
+constexpr bool floatIsPreciseEnough() {
+  for (int c = 0; c < 256; ++c) {
+    if (chromaTerms<kScale, float>(c, 128) != chromaTerms<kScale, double>(c, 128)) return false;
+    if (chromaTerms<kScale, float>(128, c) != chromaTerms<kScale, double>(128, c)) return false;
+  }
+  return true;
+}
+
+}  // namespace detail
+
+// 8-bit luma and a chroma pair to RGB of `kScale` times the scale, clamped. Vectorises.
+template <int kScale>
+inline Rgb refinerRgb(int luma, BytePair chroma, bool vFirst) {
+  static_assert(detail::floatIsPreciseEnough<kScale>());
+  const int u = vFirst ? chroma.odd : chroma.even;
+  const int v = vFirst ? chroma.even : chroma.odd;
+  const Rgb terms = detail::chromaTerms<kScale, float>(u, v);
+  const int grey = luma * kScale;
+  return Rgb{grey + terms.r, grey + terms.g, grey + terms.b}.clamped(256 * kScale - 1);
+}
+
+}  // namespace lowlux
