@@ -33,9 +33,9 @@ void matchRow(const u8* luma, const u8* ownU, const u8* ownV, const u8* fusedLum
     const Rgb moved =
         Rgb{kMove(own.r, from, to), kMove(own.g, from, to), kMove(own.b, from, to)}.clamped(kTop);
     const Yuv matched = rgbToYuv12(moved.r, moved.g, moved.b);
-    const bool black = luma[x] == 0;
-    u[x] = static_cast<i16>(black ? kGrey : matched.u);
-    v[x] = static_cast<i16>(black ? kGrey : matched.v);
+    const i32 lit = std::min<i32>(luma[x], 1);  // as a factor, since a branch would not vectorise
+    u[x] = static_cast<i16>(kGrey + lit * (matched.u - kGrey));
+    v[x] = static_cast<i16>(kGrey + lit * (matched.v - kGrey));
   }
 }
 

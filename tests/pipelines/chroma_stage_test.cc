@@ -55,7 +55,7 @@ TEST(ChromaStage, OneFrameBrightenedTwofoldDoublesItsChromaInAOnly) {
   b.expectChroma({0, 0, 160, 90}, 118, 143);
 }
 
-TEST(ChromaStage, BMixesTheFramesByTheWeightsItIsGiven) {
+TEST(ChromaStage, BMixesTheFramesByTheWeightsItIsGivenWithoutASeam) {
   FlatFrames scene(kPipelineB, {{120, 100, 150}, {120, 140, 110}}, 120);
   fillPlane(scene.capture.frames[1].weightMap.crop(kLeftHalf), 0);
   fillPlane(scene.capture.frames[0].weightMap.crop(kRightHalf), 32);
@@ -63,6 +63,8 @@ TEST(ChromaStage, BMixesTheFramesByTheWeightsItIsGiven) {
   processChroma(scene.capture);
   scene.expectChroma(kLeft, 100, 150);
   scene.expectChroma(kRight, 130, 120);
+  const ConstPlane<u8> u = scene.capture.fusedU;
+  EXPECT_TRUE(samePlanes(u.crop({0, 0, 159, 90}), u.crop({1, 0, 160, 90}), 3));
 }
 
 TEST(ChromaStage, AColourEdgeStaysSharpThroughTwentyFrames) {
