@@ -7,4 +7,8 @@ namespace lowlux {
 // Pipeline A: looks for a face in the reference and, given one, builds the masks that protect it.
 void protectFaces(Capture& capture);
 
+// Given a face: makes faceMask and combinedMask from nnMask and the work-size `protection` that was
+// drawn around the face. nnMask becomes faceMask with its highlights, 0..128.
+void combineFaceMasks(Capture& capture, ConstPlane<u8> protection);
+
 }  // namespace lowlux

@@ -5,7 +5,16 @@
 namespace lowlux {
 
 // Finds each frame's motion and brightness against the registration reference. A frame that cannot
-// be tracked keeps the identity.
+// be tracked keeps the identity; so do the registration reference and still frames, in both.
+// Pipeline A's nnMask, found on the reference, is aligned as the reference will be.
 void registerFrames(Capture& capture);
+
+// A work-size plane of `frame` at the registration reference's brightness.
+OwnedPlane<u8> withMatchedBrightness(MemoryManager* memory, ConstPlane<u8> luma,
+                                     const Frame& frame);
+
+// A work-size plane of `frame` in the registration reference's place. Along the borders that the
+// frame does not cover, it stays as it was.
+OwnedPlane<u8> alignedCopy(MemoryManager* memory, Plane<u8> plane, const Frame& frame);
 
 }  // namespace lowlux

@@ -4,12 +4,19 @@
 
 #include <array>
 
+#include "pipelines/request.h"
+
 namespace lowlux {
 
 enum class PipelineId { kA, kB };
 
 struct PipelineTraits {
   PipelineId id;
+
+  struct Group {
+    int witnessOffset;  // of the frame that is compared with the merged one; at most the last
+    int sigmaDivisor;   // of lBlockDenoiseSigma, for the frame below the group
+  } group;
 
   struct Motion {
     int blurRadius;
@@ -22,6 +29,7 @@ struct PipelineTraits {
     int meanRadius;  // full-size pixels
     int rampStart;   // the source's local mean from which the transfer fades in
     int rampLength;  // levels over which it fades in, and out again towards 255
+    bool halfWay;    // the target moves only half way to the source
   } transfer;
 
   struct Exposure {
@@ -72,8 +80,9 @@ struct PipelineTraits {
 // Init mode 1: finds faces by itself and registers to the frame below the reference.
 inline constexpr PipelineTraits kPipelineA{
     .id = PipelineId::kA,
+    .group = {.witnessOffset = kMaxFrames, .sigmaDivisor = 1},
     .motion = {.blurRadius = 1, .threshold = 10, .coreGrowth = 7, .widening = 6},
-    .transfer = {.meanRadius = 2, .rampStart = 178, .rampLength = 32},
+    .transfer = {.meanRadius = 2, .rampStart = 178, .rampLength = 32, .halfWay = false},
     .exposure = {.brightLevel = 224, .darkLevel = 16, .clippingCost = 60},
     .ghosts = {.darkFrameGrowth = {6, 2, 3},
                .brightFrameGrowth = {8, 2, 5},
@@ -94,8 +103,9 @@ inline constexpr PipelineTraits kPipelineA{
 // The other init modes: takes the caller's faces and registers to the reference.
 inline constexpr PipelineTraits kPipelineB{
     .id = PipelineId::kB,
+    .group = {.witnessOffset = 3, .sigmaDivisor = 1000},
     .motion = {.blurRadius = 3, .threshold = 20, .coreGrowth = 8, .widening = 10},
-    .transfer = {.meanRadius = 1, .rampStart = 208, .rampLength = 16},
+    .transfer = {.meanRadius = 1, .rampStart = 208, .rampLength = 16, .halfWay = true},
     .exposure = {.brightLevel = 168, .darkLevel = 48, .clippingCost = 0},
     .ghosts = {.darkFrameGrowth = {5, 1, 2},
                .brightFrameGrowth = {4, 2, 3},
