@@ -16,6 +16,7 @@ Result checkPair(const ImageRecord& src, const ImageRecord& dst) {
   if (src.u32Format != dst.u32Format || sizeOf(src) != sizeOf(dst)) return kInvalidArgument;
   if (!src.ppu8Plane[0] || !dst.ppu8Plane[0]) return kInvalidArgument;
   if (GetImageDataSize(src) < 1) return kUnsupported;
+  if (GetImageDataSize(dst) < 1) return kInvalidArgument;
   return hasAllPlanes(src) && hasAllPlanes(dst) ? kOk : kInvalidArgument;
 }
 
@@ -39,7 +40,7 @@ i64 copiedBytes(const ImageRecord& image, int plane) {
 Result copyKeepingPitches(const ImageRecord& src, const ImageRecord& dst) {
   if (const Result result = checkPair(src, dst); result != kOk) return result;
   const FormatLayout& layout = formatInfoOf(src.u32Format).layout;
-  if (GetImageDataSize(dst) < 1 || !rowsFitPitches(dst, layout)) return kInvalidArgument;
+  if (!rowsFitPitches(dst, layout)) return kInvalidArgument;
 
   for (int plane = 0; plane < layout.planes; ++plane) {
     const i64 srcPitch = src.i32Pitch[plane];

@@ -1,6 +1,7 @@
 // Copies between a caller's images, whose records nobody has checked yet. Both give
-// kInvalidArgument when formats or sizes differ or a plane is missing, and kUnsupported when the
-// source has no GetImageDataSize. Neither writes a pixel when it fails.
+// kInvalidArgument when formats or sizes differ, a plane is missing or the destination's pitches
+// are absurd, and kUnsupported when the source has no GetImageDataSize. Neither writes a pixel
+// when it fails.
 #pragma once
 
 #include "base/result.h"

@@ -52,15 +52,21 @@ TEST(ImageCopy, ARoomierDestinationTakesTheSourcesPitches) {
   EXPECT_EQ(record.ppu8Plane[0][3 * 10 + 7], src.row(0, 3)[7]);
 }
 
+TEST(ImageCopy, RefusesADestinationWhosePitchDescribesNoImage) {
+  CameraImage src = Burst({0}, {8, 4}).frames[0];
+  CameraImage dst({8, 4});
+  for (const int pitch : {-8, 7, kLargestPitch + 1}) {
+    ImageRecord record = dst.record();
+    record.i32Pitch[1] = pitch;
+    EXPECT_EQ(CopyImageByFormat(src.record(), record), kInvalidArgument) << pitch;
+    EXPECT_TRUE(dst.untouched());
+  }
+}
+
 TEST(ImageCopy, ATighterDestinationKeepsItsPitchesAndItsBounds) {
   CameraImage src = Burst({0}, {8, 4, 0, 9}).frames[0];
   CameraImage dst({8, 4, 4, 0});
   ImageRecord record = dst.record();
-  record.i32Pitch[1] = 7;
-  EXPECT_EQ(CopyImageByFormat(src.record(), record), kInvalidArgument);
-  EXPECT_TRUE(dst.untouched());
-
-  record = dst.record();
   EXPECT_EQ(CopyImageByFormat(src.record(), record), kOk);
   EXPECT_EQ(record, dst.record());
   EXPECT_EQ(dst.samples(), src.samples());
