@@ -21,10 +21,12 @@ u16 levelOf(int value) { return clampTo<u8>((value + kLevel / 2) >> 8); }
 // Neighbouring blocks of one row on their way through the steps. Each step is a loop of its own,
 // so that the table look-ups do not keep the arithmetic from being vectorised.
 struct BlockRefiner::Run {
+  explicit Run(const ImageRecord& picture) : order(picture) {}
+
+  ChromaOrder order;
   u8* upperLuma;
   u8* lowerLuma;
   u8* chroma;
-  bool vFirst;
   int count;
 
   std::array<i32, kRunLength> strength;
@@ -53,8 +55,7 @@ BlockRefiner::Shares BlockRefiner::sharesAt(int luma, int threshold) {
 void BlockRefiner::refineMaskRows(const ImageRecord& picture, const WeightLines& lines,
                                   Range blockRows) const {
   const Plane<u8> luma = lumaOf(picture), chroma = chromaOf(picture);
-  Run run;
-  run.vFirst = picture.u32Format != kNv12;
+  Run run(picture);
   for (int y = blockRows.begin; y < blockRows.end; ++y) {
     for (int x = 0; x < luma.width; x += 2 * kRunLength) {
       run.upperLuma = luma.row(2 * y) + x;
@@ -90,7 +91,7 @@ void BlockRefiner::findStrengths(Run& run, const i32* slope, const i32* otherSlo
 void BlockRefiner::pushColours(Run& run) const {
   const u8* upper = run.upperLuma;
   const u8* chroma = run.chroma;
-  const bool vFirst = run.vFirst;
+  const ChromaOrder order = run.order;
   const int count = run.count;
   const int pivot = settings_.threshold * kLevel;
 
@@ -103,7 +104,7 @@ void BlockRefiner::pushColours(Run& run) const {
     const auto pushed = [pivot, factor = strength * shares[i].colour](int channel) {
       return clampTo<u16>(channel + static_cast<int>((channel - pivot) * factor));
     };
-    const Rgb colour = refinerRgb<kLevel>(loadPair(upper, i).even, loadPair(chroma, i), vFirst);
+    const Rgb colour = refinerRgb<kLevel>(loadPair(upper, i).even, order(loadPair(chroma, i)));
     run.r[i] = pushed(colour.r);
     run.g[i] = pushed(colour.g);
     run.b[i] = pushed(colour.b);
@@ -124,7 +125,7 @@ void BlockRefiner::writeBlocks(const Run& run) {
   u8* upper = run.upperLuma;
   u8* lower = run.lowerLuma;
   u8* chroma = run.chroma;
-  const bool vFirst = run.vFirst;
+  const ChromaOrder order = run.order;
   const int count = run.count;
   LOWLUX_INDEPENDENT_ITERATIONS
   for (int i = 0; i < count; ++i) {
@@ -132,7 +133,8 @@ void BlockRefiner::writeBlocks(const Run& run) {
     const int y = run.lumaPush[i] + ((1225 * r + 2404 * g + 467 * b + 2048) >> 12);
     const u16 u = levelOf(128 * kLevel + (-691 * r - 1357 * g + 2048 * b + 2048) / 4096);
     const u16 v = levelOf(128 * kLevel + (2048 * r - 1715 * g - 333 * b + 2048) / 4096);
-    storePair(chroma, i, vFirst ? v : u, vFirst ? u : v);
+    const BytePair pair = order({u, v});
+    storePair(chroma, i, pair.even, pair.odd);
 
     const BytePair top = loadPair(upper, i), bottom = loadPair(lower, i);
     const auto following = [y, first = top.even, stretch = kFullStrength + run.strength[i]](int p) {

@@ -2,6 +2,7 @@
 // itself, and so differs by a level here and there from core/colour.h.
 #pragma once
 
+#include "base/image.h"
 #include "core/byte_pair.h"
 #include "core/colour.h"
 
@@ -28,13 +29,26 @@ constexpr bool floatIsPreciseEnough() {
 
 }  // namespace detail
 
-// 8-bit luma and a chroma pair to RGB of `kScale` times the scale, clamped. Vectorises.
+// Turns U, V into the order of a picture's chroma pairs, and back. It works with a mask because a
+// choice made by a flag keeps the loop around it from being vectorised.
+class ChromaOrder {
+ public:
+  explicit ChromaOrder(const ImageRecord& picture) : swap_(picture.u32Format == kNv12 ? 0 : 0xFF) {}
+
+  BytePair operator()(BytePair pair) const {
+    const u16 change = (pair.even ^ pair.odd) & swap_;
+    return {static_cast<u16>(pair.even ^ change), static_cast<u16>(pair.odd ^ change)};
+  }
+
+ private:
+  u16 swap_;
+};
+
+// 8-bit Y and U, V to RGB of `kScale` times the scale, clamped. Vectorises.
 template <int kScale>
-inline Rgb refinerRgb(int luma, BytePair chroma, bool vFirst) {
+inline Rgb refinerRgb(int luma, BytePair uv) {
   static_assert(detail::floatIsPreciseEnough<kScale>());
-  const int u = vFirst ? chroma.odd : chroma.even;
-  const int v = vFirst ? chroma.even : chroma.odd;
-  const Rgb terms = detail::chromaTerms<kScale, float>(u, v);
+  const Rgb terms = detail::chromaTerms<kScale, float>(uv.even, uv.odd);
   const int grey = luma * kScale;
   return Rgb{grey + terms.r, grey + terms.g, grey + terms.b}.clamped(256 * kScale - 1);
 }

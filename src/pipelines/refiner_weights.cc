@@ -21,11 +21,11 @@ void sampleMapRow(const ImageRecord& picture, const RefineMaps& maps, int y) {
   u8* sampled = maps.luma.row(y);
   u8* lowest = maps.lowest.row(y);
   u8* highest = maps.highest.row(y);
-  const bool vFirst = picture.u32Format != kNv12;
+  const ChromaOrder order(picture);
   const int width = maps.luma.width;
   LOWLUX_INDEPENDENT_ITERATIONS
   for (int x = 0; x < width; ++x) {
-    const Rgb colour = refinerRgb<1>(luma[4 * x], loadPair(chroma, 2 * x), vFirst);
+    const Rgb colour = refinerRgb<1>(luma[4 * x], order(loadPair(chroma, 2 * x)));
     sampled[x] = luma[4 * x];
     lowest[x] = static_cast<u8>(colour.lowest());
     highest[x] = static_cast<u8>(colour.highest());
