@@ -52,10 +52,14 @@ struct PipelineTraits {
 
   struct Tones {
     float fillExponent;  // brightens the frame below the reference to fill ghost regions
+    int targetShare;     // in 256ths: how far the luminance follows its local target
+    // With white as 1: the peak from which highlights are compressed, the tone above which they
+    // are, and the room that they are compressed into.
     float compressAbove;
-    float compressionKnee;
-    float compressionSpan;
-    int gammaKnee;  // 12-bit luma up to which the gamma fit changes nothing
+    double compressionKnee;
+    double compressionSpan;
+    int gammaKnee;       // 12-bit luma up to which the gamma fit changes nothing
+    double lowestGamma;  // at 0, all above the knee is white
   } tones;
 
   struct Luma {
@@ -91,10 +95,12 @@ inline constexpr PipelineTraits kPipelineA{
                .wellExposedFrom = 40,
                .wellExposedTo = 212},
     .tones = {.fillExponent = 0.67f,
+              .targetShare = 256,
               .compressAbove = 1.01f,
-              .compressionKnee = 0.18f,
-              .compressionSpan = 0.82f,
-              .gammaKnee = 256},
+              .compressionKnee = 0.18,
+              .compressionSpan = 0.82,
+              .gammaKnee = 256,
+              .lowestGamma = 0},
     .luma = {.darkFrameDetail = 160, .belowReferenceDetail = 100, .shadowGain = 0.25},
     .chroma = {.transferRadii = {16, 8}},
     .composition = {.chromaRadius = 4, .detailGains = {32, 34, 36, 36}, .refinerGain = 30},
@@ -114,10 +120,12 @@ inline constexpr PipelineTraits kPipelineB{
                .wellExposedFrom = 64,
                .wellExposedTo = 224},
     .tones = {.fillExponent = 0.8f,
+              .targetShare = 200,
               .compressAbove = 1.03f,
-              .compressionKnee = 0.13f,
-              .compressionSpan = 0.87f,
-              .gammaKnee = 512},
+              .compressionKnee = 0.13,
+              .compressionSpan = 0.87,
+              .gammaKnee = 512,
+              .lowestGamma = 0.8},
     .luma = {.darkFrameDetail = 300, .belowReferenceDetail = 120, .shadowGain = 0.1},
     .chroma = {.transferRadii = {42, 36}},
     .composition = {.chromaRadius = 1, .detailGains = {32, 30, 24, 24}, .refinerGain = 25},
