@@ -45,6 +45,7 @@ struct PipelineTraits {
     };
     Growth darkFrameGrowth;  // frames 0 and 1
     Growth brightFrameGrowth;
+    int firstGrowth, lastGrowth;  // of the whole mask, before and after that
     int halvingLevel;      // from this reference luma on, differences count half
     int secondFrameLimit;  // frame 1 has no ghosts above this reference luma
     int wellExposedFrom, wellExposedTo;
@@ -90,6 +91,8 @@ inline constexpr PipelineTraits kPipelineA{
     .exposure = {.brightLevel = 224, .darkLevel = 16, .clippingCost = 60},
     .ghosts = {.darkFrameGrowth = {6, 2, 3},
                .brightFrameGrowth = {8, 2, 5},
+               .firstGrowth = 0,
+               .lastGrowth = 2,
                .halvingLevel = 221,
                .secondFrameLimit = 241,
                .wellExposedFrom = 40,
@@ -115,6 +118,8 @@ inline constexpr PipelineTraits kPipelineB{
     .exposure = {.brightLevel = 168, .darkLevel = 48, .clippingCost = 0},
     .ghosts = {.darkFrameGrowth = {5, 1, 2},
                .brightFrameGrowth = {4, 2, 3},
+               .firstGrowth = 5,
+               .lastGrowth = 0,
                .halvingLevel = 225,
                .secondFrameLimit = 249,
                .wellExposedFrom = 64,
