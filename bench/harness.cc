@@ -1,6 +1,7 @@
 #include "harness.h"
 
 #include <sched.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <chrono>
@@ -63,13 +64,21 @@ Timing measure(std::string name, const std::function<void()>& run,
   return {std::move(name), best.count()};
 }
 
+std::FILE* table() {
+  static std::FILE* const file = [] {
+    std::FILE* copy = fdopen(dup(STDOUT_FILENO), "w");
+    return copy && std::freopen("/dev/null", "w", stdout) ? copy : stderr;
+  }();
+  return file;
+}
+
 void report(const Timing& ours, const Timing& yardstick, double goal) {
   const double ratio = ours.milliseconds / yardstick.milliseconds;
-  std::printf("%-40s %9.2f  %-26s %9.2f %8.3f", ours.name.c_str(), ours.milliseconds,
-              yardstick.name.c_str(), yardstick.milliseconds, ratio);
-  if (goal > 0) std::printf(" %6g %s", goal, ratio <= goal ? "met" : "MISSED");
-  std::printf("\n");
-  std::fflush(stdout);
+  std::fprintf(table(), "%-40s %9.2f  %-26s %9.2f %8.3f", ours.name.c_str(), ours.milliseconds,
+               yardstick.name.c_str(), yardstick.milliseconds, ratio);
+  if (goal > 0) std::fprintf(table(), " %6g %s", goal, ratio <= goal ? "met" : "MISSED");
+  std::fprintf(table(), "\n");
+  std::fflush(table());
 }
 
 bool addBenchmark(const char* name, void (*run)()) {
@@ -82,7 +91,8 @@ bool addBenchmark(const char* name, void (*run)()) {
 int main(int argc, char** argv) {
   using namespace lowlux::bench;
   keepToProcessors(lowlux::kParts);
-  std::printf("%-40s %9s  %-26s %9s %8s %6s\n", "operation", "ms", "beside", "ms", "ratio", "goal");
+  std::fprintf(table(), "%-40s %9s  %-26s %9s %8s %6s\n", "operation", "ms", "beside", "ms",
+               "ratio", "goal");
   for (const auto& [name, run] : benchmarks()) {
     if (argc < 2 || name.find(argv[1]) != std::string::npos) run();
   }

@@ -1,6 +1,7 @@
 // Machines are noisy, so every time is reported as a ratio to a yardstick from the same run.
 #pragma once
 
+#include <cstdio>
 #include <functional>
 #include <opencv2/core.hpp>
 #include <string>
@@ -32,6 +33,9 @@ struct Timing {
 // The best of as many runs as fit into half a second. `prepare` runs before each, off the clock.
 Timing measure(std::string name, const std::function<void()>& run,
                const std::function<void()>& prepare = {});
+
+// Where results are printed. Standard output, with the library's diagnostic lines, goes nowhere.
+std::FILE* table();
 
 // Prints a line of the table. `goal` is the highest ratio aimed for; 0 for none.
 void report(const Timing& ours, const Timing& yardstick, double goal = 0);

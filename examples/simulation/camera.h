@@ -22,6 +22,8 @@ class Frame {
   // The V and U bytes that belong to a pixel.
   std::uint8_t* chroma(int x, int y) { return &luma(x & ~1, height_ + y / 2); }
 
+  friend bool operator==(const Frame&, const Frame&) = default;
+
  private:
   int width_;
   int height_;

@@ -1,8 +1,21 @@
 #include "pipelines/dispatcher.h"
 
 #include "base/release.h"
+#include "pipelines/capture.h"
+#include "pipelines/stages.h"
+#include "pipelines/validation.h"
 
 namespace lowlux {
+namespace {
+
+Result runStages(Capture& capture) {
+  for (const Stage& stage : pipelineStages()) {
+    if (const Result result = stage.run(capture); result != kOk) return result;
+  }
+  return kOk;
+}
+
+}  // namespace
 
 const VersionInfo& getCoreVersion() {
   static constexpr VersionInfo kVersion{.major = 1,
@@ -15,9 +28,19 @@ const VersionInfo& getCoreVersion() {
   return kVersion;
 }
 
-Result runFusionPipeline(const FusionCoreContext&, const FrameList&, const ImageRecord&,
-                         CoreParams&, const FaceList&, Rect*) {
-  return kUnsupported;
+Result runFusionPipeline(const FusionCoreContext& context, const FrameList& list,
+                         const ImageRecord& output, CoreParams& params, const FaceList& faces,
+                         Rect* cropRectOut) {
+  const bool isA = list.type == ListType::kBurst && context.initFlag == kInitPipelineA;
+  const PipelineTraits& traits = isA ? kPipelineA : kPipelineB;
+  if (!validateParams(traits, params)) return kInvalidArgument;
+  if (!isA && !validateFaces(faces, sizeOf(output))) return kInvalidArgument;
+
+  return reportingOutOfMemory([&] {
+    Capture capture(context.memory, traits, list, output, params, isA ? FaceList{} : faces);
+    capture.cropRectOut = cropRectOut;
+    return runStages(capture);
+  });
 }
 
 }  // namespace lowlux

@@ -1,0 +1,110 @@
+// The whole capture, stage by stage, beside copying all its frames once.
+#include <chrono>
+#include <cmath>
+#include <cstdio>
+#include <cstdlib>
+#include <string>
+#include <vector>
+
+#include "api/tuning.h"
+#include "base/memory/arena.h"
+#include "harness.h"
+#include "pipelines/stages.h"
+#include "simulation/camera.h"
+
+namespace lowlux::bench {
+namespace {
+
+constexpr std::size_t kPoolSize = 300 << 20;
+
+struct Setting {
+  const char* name;
+  const PipelineTraits& traits;
+  u32 mode;
+  int iso;
+  int blockDenoiseSigma;
+  double goal;
+};
+
+// No tuning row of pipeline B turns the block denoiser on, so the last setting does.
+constexpr Setting kSettings[] = {
+    {"capture A", kPipelineA, 1, 800, 0, 30},
+    {"capture A, block denoiser on", kPipelineA, 1, 1600, 1, 60},
+    {"capture B", kPipelineB, 0, 800, 0, 30},
+    {"capture B, block denoiser on", kPipelineB, 0, 1600, 1, 60},
+};
+
+// A capture overwrites its frames, so each run gets copies.
+class Session {
+ public:
+  explicit Session(std::vector<float> evs)
+      : evs_(std::move(evs)),
+        shots_(simulation::shootBurst(simulation::nightScene(kFullSize.width, kFullSize.height),
+                                      evs_, 800)),
+        frames_(shots_),
+        picture_(kFullSize.width, kFullSize.height),
+        block_(nullptr, kPoolSize),
+        pool_(block_) {}
+
+  void copyFrames() { std::ranges::copy(shots_, frames_.begin()); }
+  double peakMegabytes() const { return pool_.peakBytes() / double(1 << 20); }
+
+  // Lowers each stage's timing to what it took in this run.
+  void capture(const Setting& setting, std::vector<Timing>& best) {
+    FrameList list;
+    for (simulation::Frame& frame : frames_) {
+      list.evComp[list.count] = evs_[list.count];
+      list.frames[list.count++] = frame.record();
+    }
+    CoreParams params = GetDefaultTuning(setting.iso, setting.mode, 2, 0).params;
+    params.lBlockDenoiseSigma = setting.blockDenoiseSigma;
+    Capture capture(&pool_, setting.traits, list, picture_.record(), params);
+
+    const auto stages = pipelineStages();
+    best.resize(stages.size(), {"", INFINITY});
+    for (std::size_t i = 0; i < stages.size(); ++i) {
+      const auto start = std::chrono::steady_clock::now();
+      if (stages[i].run(capture) != kOk) std::abort();
+      const std::chrono::duration<double, std::milli> took =
+          std::chrono::steady_clock::now() - start;
+      best[i] = {std::string("  ") + stages[i].name, std::min(best[i].milliseconds, took.count())};
+    }
+  }
+
+ private:
+  std::vector<float> evs_;
+  std::vector<simulation::Frame> shots_;
+  std::vector<simulation::Frame> frames_;
+  simulation::Frame picture_;
+  Buffer<std::byte> block_;
+  Arena pool_;
+};
+
+BENCHMARK(capture) {
+  Session session(simulation::kUsualEvs);
+  const Timing copy = measure("copying the 8 frames", [&] { session.copyFrames(); });
+  for (const Setting& setting : kSettings) {
+    std::vector<Timing> stages;
+    const Timing whole = measure(
+        setting.name, [&] { session.capture(setting, stages); }, [&] { session.copyFrames(); });
+    report(whole, copy, setting.goal);
+    for (const Timing& stage : stages) report(stage, copy);
+  }
+  std::fprintf(table(), "pool's peak with 8 frames: %.0f of 300 MB\n", session.peakMegabytes());
+}
+
+// Only the two brightest frames are merged, so 19 go through every stage.
+BENCHMARK(captureOf20Frames) {
+  std::vector<float> evs;
+  for (int i = 0; i < kMaxFrames; ++i) evs.push_back(std::min(1.5f * i - 21, 6.f));
+  Session session(evs);
+  std::vector<Timing> stages;
+  for (const Setting& setting : kSettings) {
+    session.copyFrames();
+    session.capture(setting, stages);
+  }
+  std::fprintf(table(), "pool's peak with 20 frames: %.0f of 300 MB\n", session.peakMegabytes());
+}
+
+}  // namespace
+}  // namespace lowlux::bench
