@@ -90,7 +90,8 @@ class Painter {
             const float r = std::sqrt(squared(x - centreX) + squared(y - centreY));
             const float glow = 0.03f * squared(squared(std::max(1 - r / reach, 0.f)));
             const float cover = std::clamp((radius - r) * scaleX_ + 0.5f, 0.f, 1.f);
-            return mix(behind + light * glow, light * (1 - 0.7f * squared(r / radius)), cover);
+            const float disc = std::max(1 - 0.7f * squared(r / radius), 0.f);
+            return mix(behind + light * glow, light * disc, cover);
           });
   }
 
