@@ -41,7 +41,7 @@ class Sensor {
     const int threeDice = (dice & 127) + (dice >> 7 & 127) + (dice >> 14 & 127);
     const float normal = (threeDice - 190.5f) / 64;
     const float signal = light * exposure_;
-    return signal + normal * std::sqrt(gain_ * (3e-4f * signal + 4e-7f * gain_));
+    return signal + normal * std::sqrt(gain_ * (8e-4f * signal + 1e-6f * gain_));
   }
 
   const float exposure_;

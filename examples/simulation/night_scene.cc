@@ -225,7 +225,10 @@ Scene nightScene(int width, int height) {
   paintPosters(painter);
   paintStreet(painter);
   scene.moving = [width, height](Light behind, float x, float y, int frame) {
-    return van(behind, x * kStreetWidth / width, y * kStreetHeight / height, frame);
+    const auto at = [&](float dx, float dy) {
+      return van(behind, (x + dx) * kStreetWidth / width, (y + dy) * kStreetHeight / height, frame);
+    };
+    return (at(-0.4f, -0.1f) + at(0.1f, -0.4f) + at(0.4f, 0.1f) + at(-0.1f, 0.4f)) * 0.25f;
   };
   return scene;
 }

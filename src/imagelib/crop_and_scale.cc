@@ -42,7 +42,7 @@ ChromaMap mapChroma(MemoryManager* memory, const ImageRecord& src, const ImageRe
   const Plane<u8> from = chromaOf(src);
   const Plane<u8> to = chromaOf(dst);
   const int siteBytes = src.u32Format == kI420 ? 1 : 2;
-  ChromaMap map{siteBytes, Buffer<i32>(memory, to.width / siteBytes),
+  ChromaMap map{siteBytes, Buffer<i32>(memory, ceilDiv(to.width, siteBytes)),
                 Buffer<i32>(memory, to.height)};
 
   const int roundingUp = isSemiPlanar420(src.u32Format) ? 1 : 0;
@@ -59,16 +59,19 @@ ChromaMap mapChroma(MemoryManager* memory, const ImageRecord& src, const ImageRe
 }
 
 template <int kSiteBytes>
-void pickSites(const u8* src, const i32* offsets, int count, u8* dst) {
+void pickSites(const u8* src, const i32* offsets, int width, u8* dst) {
+  const int count = width / kSiteBytes;
 #pragma GCC unroll 8
   for (int i = 0; i < count; ++i) MMemCpy(dst + kSiteBytes * i, src + offsets[i], kSiteBytes);
+  // An odd pitch cuts the last pair in half.
+  if (width % kSiteBytes != 0) dst[width - 1] = src[offsets[count]];
 }
 
 void resampleChroma(ConstPlane<u8> src, Plane<u8> dst, const ChromaMap& map) {
   const auto pick = map.siteBytes == 2 ? pickSites<2> : pickSites<1>;
   parallelFor({0, dst.height}, partsFor(dst.size()), [&](Range rows) {
     for (int y = rows.begin; y < rows.end; ++y) {
-      pick(src.row(map.rows[y]), map.offsets.data(), dst.width / map.siteBytes, dst.row(y));
+      pick(src.row(map.rows[y]), map.offsets.data(), dst.width, dst.row(y));
     }
   });
 }

@@ -42,7 +42,6 @@ OwnedPlane<u8> obviousChroma(ConstPlane<u8> src, PixelFormat format, Size size, 
   return test::drawPlane<u8>(src.size(), [&](int x, int y) -> int {
     const u8* row = src.clampedRow(format == kNv16 ? mapY(y) : mapY(2 * y + 1) / 2);
     if (format == kI420) return row[std::min(mapX(2 * x) / 2, src.width - 1)];
-    if (x == (src.width & ~1)) return 0;  // half a pair is left alone
     const int pair = (mapX(x & ~1) + (format == kNv16 ? 0 : 1)) / 2;
     return row[2 * std::min(pair, src.width / 2 - 1) + x % 2];
   });

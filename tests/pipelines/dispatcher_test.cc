@@ -1,0 +1,78 @@
+// What only the dispatcher's own callers can reach; the rest is tested in exports/.
+#include "pipelines/dispatcher.h"
+
+#include "base/image.h"
+#include "simulation/camera.h"
+#include "support/planes.h"
+#include "support/refusals.h"
+#include "support/test_memory.h"
+
+namespace lowlux {
+namespace {
+
+using simulation::Frame;
+
+FrameList listOf(std::vector<Frame>& frames, const std::vector<float>& evs, ListType type) {
+  FrameList list{.type = type};
+  for (Frame& frame : frames) {
+    list.evComp[list.count] = evs[list.count];
+    list.frames[list.count++] = frame.record();
+  }
+  return list;
+}
+
+class Dispatcher : public testing::TestWithParam<u32> {};
+
+INSTANTIATE_TEST_SUITE_P(, Dispatcher, testing::Values(kInitPipelineA, 0u),
+                         [](const auto& flag) { return flag.param == kInitPipelineA ? "A" : "B"; });
+
+TEST_P(Dispatcher, NeitherReadsStaleMemoryNorLeaksWhenThePoolRefuses) {
+  const std::vector<float> evs = {-12, 0, 6, 6};
+  const auto shots = simulation::shootBurst(simulation::nightScene(1280, 720), evs, 1600);
+  const auto fuse = [&](test::TestMemory& memory, Frame& picture) {
+    std::vector<Frame> frames = shots;
+    CoreParams params{};
+    params.lSharpness = 30;
+    params.lBlockDenoiseSigma = 1;
+    return runFusionPipeline(createCoreContext(&memory, GetParam()),
+                             listOf(frames, evs, ListType::kBurst), picture.record(), params, {});
+  };
+  const Frame blank(1280, 720);
+  Frame first = blank, second = blank;
+  test::TestMemory zeros(test::TestMemory::kNever, 0), ones(test::TestMemory::kNever, 0xFF);
+  ASSERT_EQ(fuse(zeros, first), kOk);
+  ASSERT_EQ(fuse(ones, second), kOk);
+  EXPECT_TRUE(first == second);
+
+  for (int k = 0; k < zeros.requests(); k += test::refusalStride(zeros.requests())) {
+    test::TestMemory memory(k);
+    Frame picture = blank;
+    const Result result = fuse(memory, picture);
+    EXPECT_TRUE(result == kOk ? picture == first : result == kOutOfMemory && picture == blank)
+        << "request " << k << " gave " << result;
+  }
+}
+
+// Of twelve still frames, those at 1, 4, 7 and 10 are left out.
+TEST(StillFrames, AreThinnedToEightAndFusedByPipelineB) {
+  const auto fuse = [](u32 initFlag, std::initializer_list<int> whiteFrames) {
+    std::vector<Frame> frames(12, Frame(1280, 720));
+    for (Frame& frame : frames) fillPlane(lumaOf(frame.record()), 60);
+    for (const int i : whiteFrames) fillPlane(lumaOf(frames[i].record()), 255);
+    Frame picture(1280, 720);
+    CoreParams params{};
+    params.lBrightness = -20;  // out of range in pipeline A
+    const std::vector<float> evs = {0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11};
+    EXPECT_EQ(runFusionPipeline(createCoreContext(nullptr, initFlag),
+                                listOf(frames, evs, ListType::kStillFrames), picture.record(),
+                                params, {}),
+              kOk);
+    return picture;
+  };
+  const Frame plain = fuse(0, {});
+  EXPECT_TRUE(fuse(kInitPipelineA, {1, 4, 7, 10}) == plain);
+  EXPECT_FALSE(fuse(0, {0}) == plain);
+}
+
+}  // namespace
+}  // namespace lowlux
