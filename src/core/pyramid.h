@@ -61,6 +61,15 @@ void pyramidReduce(ConstPlane<T> fine, Plane<T> coarse, Reduction rule = {});
 void reducePlaneU8(ConstPlane<u8> fine, Plane<i16> coarseQ4);
 inline void reducePlaneS16(ConstPlane<i16> fine, Plane<i16> coarse) { pyramidReduce(fine, coarse); }
 
+// For a RowCache: makes the rows of the reduction of the level whose row y is fineRowAt(y).
+template <typename Fine, typename Coarse, typename RowAt>
+auto reductionOf(RowAt fineRowAt, Size fineSize) {
+  return [=](int y, Coarse* row) {
+    pyramidReduceRow(fineRowsOf<Fine>(y, fineSize.height, fineRowAt), fineSize.width, row,
+                     fineSize.halved().width);
+  };
+}
+
 // The expansion X, for i16 and i32: the mean of the one, two or four nearest coarse samples,
 // halves up. Past the last coarse row and column it repeats them.
 template <typename T>

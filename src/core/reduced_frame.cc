@@ -1,5 +1,7 @@
 #include "core/reduced_frame.h"
 
+#include <functional>
+
 #include "base/parallel.h"
 #include "core/pyramid.h"
 #include "core/row_cache.h"
@@ -7,27 +9,18 @@
 namespace lowlux {
 namespace {
 
-// Makes rows of the level above the one whose rows `fineRowAt` gives.
-template <typename Fine, typename Coarse, typename RowAt>
-auto reducerOf(Size fineSize, RowAt& fineRowAt) {
-  return [fineSize, &fineRowAt](int y, Coarse* row) {
-    pyramidReduceRow(fineRowsOf<Fine>(y, fineSize.height, fineRowAt), fineSize.width, row,
-                     fineSize.halved().width);
-  };
-}
-
 template <typename T, typename RowAt>
 void reduceTwice(MemoryManager* memory, Size size, RowAt& rowAt, Plane<T> dst, Range rows) {
   const Size half = size.halved();
-  auto halfRowAt = cachedRows<T>(memory, half.width, reducerOf<T, T>(size, rowAt));
-  const auto makeRow = reducerOf<T, T>(half, halfRowAt);
+  auto halfRowAt = cachedRows<T>(memory, half.width, reductionOf<T, T>(std::ref(rowAt), size));
+  const auto makeRow = reductionOf<T, T>(std::ref(halfRowAt), half);
   for (int y = rows.begin; y < rows.end; ++y) makeRow(y, dst.row(y));
 }
 
 void reduceLuma(MemoryManager* memory, ConstPlane<u8> luma, Plane<i16> dstQ4, Range rows) {
   const Size half = luma.size().halved();
   const auto rowAt = [luma](int y) { return luma.row(y); };
-  auto halfRowAt = cachedRows<i16>(memory, half.width, reducerOf<u8, i16>(luma.size(), rowAt));
+  auto halfRowAt = cachedRows<i16>(memory, half.width, reductionOf<u8, i16>(rowAt, luma.size()));
   reduceTwice(memory, half, halfRowAt, dstQ4, rows);
 }
 

@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "base/parallel.h"
+#include "core/frame_blend.h"
 #include "core/mask_ops.h"
 #include "imagelib/guided_filter.h"
 #include "pipelines/chroma_fusion.h"
@@ -15,7 +16,6 @@ namespace lowlux {
 namespace {
 
 constexpr wicken::GuidedFilterParams<u8> kWeightSmoothing{.radius = 32, .eps = 16};
-constexpr int kFullWeight = 128;
 
 // One chroma channel of every frame.
 using Channel = std::vector<OwnedPlane<i16>>;

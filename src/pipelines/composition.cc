@@ -3,6 +3,8 @@
 #include "pipelines/composition.h"
 
 #include <deque>
+#include <functional>
+#include <vector>
 
 #include "base/parallel.h"
 #include "core/frame_blend.h"
@@ -43,29 +45,31 @@ OwnedPlane<i16> filterChromaDifference(const Capture& capture, ConstPlane<u8> fu
   return shift;
 }
 
+// Each filter is a job of its own: a job per frame would leave threads idle.
 std::vector<Layer> takeLayers(Capture& capture) {
-  const int count = capture.activeCount();
-  std::vector<Layer> layers(count);
-  runParts(3 * count, [&](int job) {
-    const int index = job % count;
-    const Frame& frame = capture.frames[index];
-    Layer& layer = layers[index];
-    if (job < count) {
-      layer.uShift = filterChromaDifference(capture, capture.fusedU, frame.work.u);
-    } else if (job < 2 * count) {
-      layer.vShift = filterChromaDifference(capture, capture.fusedV, frame.work.v);
-    } else if (index > 0) {
-      layer.mask = fitGuideCoefs(capture.memory, frame.work.luma, frame.frameMask);
-    }
-  });
-  for (int index = 0; index < count; ++index) {
-    Frame& frame = capture.frames[index];
-    layers[index].image = frame.image;
-    layers[index].detailGain = detailGainOf(capture, index);
-    layers[index].lumaQ4 = std::move(frame.work.lumaQ4);
-    frame = {.image = frame.image, .evComp = frame.evComp};
+  std::vector<Layer> layers(capture.activeCount());
+  std::vector<std::function<void()>> filters;
+  for (int k = 0; k < capture.activeCount(); ++k) {
+    Frame& frame = capture.frames[k];
+    Layer& layer = layers[k];
+    layer.image = frame.image;
+    layer.detailGain = detailGainOf(capture, k);
+    layer.lumaQ4 = std::move(frame.work.lumaQ4);
+    filters.push_back(
+        [&] { layer.uShift = filterChromaDifference(capture, capture.fusedU, frame.work.u); });
+    filters.push_back(
+        [&] { layer.vShift = filterChromaDifference(capture, capture.fusedV, frame.work.v); });
+    if (k == 0) continue;
+    filters.push_back(
+        [&] { layer.mask = fitGuideCoefs(capture.memory, frame.work.luma, frame.frameMask); });
   }
+  runParts(filters.size(), [&](int job) { filters[job](); });
   return layers;
+}
+
+// Makes room for the picture.
+void releaseWorkPlanes(Capture& capture) {
+  for (Frame& frame : capture.frames) frame = {.image = frame.image, .evComp = frame.evComp};
 }
 
 enum class Cover { kNothing, kPart, kAll };
@@ -83,7 +87,7 @@ Cover coverOf(ConstPlane<u8> weights) {
   return highest == 0 ? Cover::kNothing : Cover::kPart;
 }
 
-// One layer on its way down one band.
+// One layer on its way down one band. Rows go in pairs, which share a chroma row.
 class LayerPainter {
  public:
   LayerPainter(MemoryManager* memory, const Layer& layer, ConstPlane<i16> fusedLumaQ4)
@@ -93,6 +97,7 @@ class LayerPainter {
         guided_(memory, layer.mask, luma_.width),
         weights_(memory, {luma_.width, 2}) {}
 
+  // Finds and keeps the pair's weights. Not for the bottom layer.
   Cover weigh(int pairY) {
     for (const int i : {0, 1}) {
       guided_.weigh(2 * pairY + i, luma_.row(2 * pairY + i), weights_.row(i));
@@ -143,6 +148,7 @@ void paintBand(const Capture& capture, const std::vector<Layer>& layers,
 
 void composeOutput(Capture& capture) {
   const std::vector<Layer> layers = takeLayers(capture);
+  releaseWorkPlanes(capture);
   const OwnedPlane<i16> fusedLumaQ4 = mappedPlane<i16>(
       capture.memory, [](u8 luma) { return luma << 4; }, capture.fusedLuma);
   capture.picture =

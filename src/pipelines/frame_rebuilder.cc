@@ -36,14 +36,6 @@ auto rowsOf(Plane<T> plane) {
 }
 
 // The makers of a level's rows. Other levels are given as something that returns their row y.
-template <typename Fine>
-auto reductionOf(auto fine, Size fineSize) {
-  return [=](int y, i16* row) {
-    pyramidReduceRow(fineRowsOf<Fine>(y, fineSize.height, fine), fineSize.width, row,
-                     fineSize.halved().width);
-  };
-}
-
 auto expansionOf(ConstPlane<i16> coarse) {
   return [=](int y, i16* row) {
     pyramidExpandRow(coarseRowsOf<i16>(y, coarse), row, 2 * coarse.width);
@@ -76,8 +68,8 @@ FrameRebuilder::FrameRebuilder(MemoryManager* memory, const RebuildPlan& plan)
       chroma_(chromaOf(plan.frame)),
       half_(luma_.size().halved()),
       quarter_(half_.halved()),
-      ownHalf_(memory, half_.width, reductionOf<u8>(rowsOf(luma_), luma_.size())),
-      ownQuarter_(memory, quarter_.width, reductionOf<i16>(std::ref(ownHalf_), half_)),
+      ownHalf_(memory, half_.width, reductionOf<u8, i16>(rowsOf(luma_), luma_.size())),
+      ownQuarter_(memory, quarter_.width, reductionOf<i16, i16>(std::ref(ownHalf_), half_)),
       rebuiltQuarter_(memory, quarter_.width,
                       rebuildOf(std::ref(ownQuarter_), rowsOf(plan.ownLumaQ4),
                                 rowsOf(plan.fusedLumaQ4), quarter_, plan.detailGain)),

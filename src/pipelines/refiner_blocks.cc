@@ -14,6 +14,7 @@ constexpr int kFullStrength = 1024;
 // outweighs the rounding of the products, and is too small to reach the next whole number.
 double truncatingInverse(int divisor) { return (1 + 0x1p-40) / divisor; }
 
+// The nearest byte to a value with 8 fraction bits.
 u16 levelOf(int value) { return clampTo<u8>((value + kLevel / 2) >> 8); }
 
 }  // namespace
@@ -44,8 +45,9 @@ BlockRefiner::Shares BlockRefiner::sharesAt(int luma, int threshold) {
   constexpr int kWhole = 4096;
   constexpr int kLeastColour = 1229;      // 0.3
   constexpr int kMostExtraColour = 2253;  // 0.55
+  constexpr int kExtraPerExcess = 717;    // 1.4, in 512ths
   const int excess = luma > threshold ? (luma - threshold) * kWhole / luma : 0;
-  const int colour = kLeastColour + std::min(excess * 717 / 512, kMostExtraColour);
+  const int colour = kLeastColour + std::min(excess * kExtraPerExcess / 512, kMostExtraColour);
   const auto perStrength = [](int share) {
     return truncatingInverse(kFullStrength * kWhole / share);
   };
@@ -74,7 +76,8 @@ void BlockRefiner::refineMaskRows(const ImageRecord& picture, const WeightLines&
 // Two blocks share a line. Slopes are interpolated between rows, offsets between columns.
 void BlockRefiner::findStrengths(Run& run, const i32* slope, const i32* otherSlope,
                                  const i32* offset) const {
-  const auto strength = [bias = 5 * settings_.contrast](int slopes, int luma, int offsets) {
+  const auto strength = [bias = kWeightPerGain * settings_.contrast](int slopes, int luma,
+                                                                     int offsets) {
     const int weight = (slopes * luma + offsets + 1024) >> 11;
     return 2 * (std::max(weight, 0) + bias);
   };
@@ -121,6 +124,7 @@ void BlockRefiner::applyToneCurve(Run& run) const {
   }
 }
 
+// Back to full-range BT.601, with coefficients in 4096ths.
 void BlockRefiner::writeBlocks(const Run& run) {
   u8* upper = run.upperLuma;
   u8* lower = run.lowerLuma;

@@ -36,7 +36,7 @@ class BlockRefiner {
 
   const RefinerSettings settings_;
   std::array<Shares, 256> shares_;
-  Buffer<u16> toneCurve_;
+  Buffer<u16> toneCurve_;  // from and to 256ths of a level
 };
 
 }  // namespace lowlux

@@ -11,7 +11,6 @@
 namespace lowlux {
 namespace {
 
-constexpr int kWeightPerGain = 5;
 constexpr int kSmallestFitRadius = 50;
 constexpr float kFlatVariance = 10;
 

@@ -6,6 +6,9 @@
 
 namespace lowlux {
 
+// From the scale of the settings to that of the weights.
+inline constexpr int kWeightPerGain = 5;
+
 struct RefineMaps {
   OwnedPlane<u8> luma;     // of every fourth pixel
   OwnedPlane<u8> lowest;   // of R, G and B among those pixels, about height / 120 far around
