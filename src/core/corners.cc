@@ -26,7 +26,8 @@ void sumProductsDown(ConstPlane<i8> a, ConstPlane<i8> b, int left, int y, i32* s
          &a.at(left, y + 1), &b.at(left, y + 1));
 }
 
-// The corner responses of one cell, from which peaks are taken one by one.
+// The corner responses of one cell, from which peaks are taken one by one. A cell keeps the margin
+// from the border, so each of its pixels has all eight neighbours.
 class Cell {
  public:
   Cell(MemoryManager* memory, ConstPlane<i8> gx, ConstPlane<i8> gy, const Rect& area)

@@ -118,7 +118,7 @@ u64 tapsOf(const u8* samples) {
 }  // namespace
 
 void downscaleLumaBy8(ConstPlane<u8> luma, Plane<u8> small) {
-  constexpr Taps kTaps = kKernels[7].luma;
+  constexpr Taps kTaps = kKernels[kMaxFactor - 1].luma;
   const int width = small.width;
   for (int y = 0; y < small.height; ++y) {
     const u8* const top = luma.row(8 * y);

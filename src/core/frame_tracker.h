@@ -22,7 +22,9 @@ struct TrackedPoint {
   friend constexpr bool operator==(const TrackedPoint&, const TrackedPoint&) = default;
 };
 
-// Construction is the tracker's trackerCreate, destruction its trackerDestroy.
+// Construction is trackerCreate; with the default grid, on a capture's reference, it is all there
+// is to setupFrameTracker and buildFrameTracker. Destruction is trackerDestroy and
+// releaseFrameTracker.
 class FrameTracker {
  public:
   // Keeps its own copy of the reference. The grid is turned so that its longer side follows the
@@ -31,8 +33,9 @@ class FrameTracker {
 
   std::span<const Corner> points() const { return points_; }
 
-  // One result for each of points(). The frame has the reference's size and brightness. Several
-  // threads may track at once.
+  // One result for each of points(). The frame has the reference's size and brightness. The search
+  // starts at a quarter of that size, or an eighth above 1280 x 720 pixels. Several threads may
+  // track at once.
   std::vector<TrackedPoint> trackerTrackFrame(MemoryManager* memory, ConstPlane<u8> frame) const;
 
  private:

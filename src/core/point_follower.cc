@@ -145,6 +145,7 @@ bool ranAway(Displacement start, Displacement end, int fractionBits) {
   return isFar(end.x - start.x, end.y - start.y) && isFar(end.x, end.y);
 }
 
+// `start` and the result are in whole pixels of the level.
 std::optional<Displacement> searchWholePixels(Window& window, ConstPlane<u8> frame,
                                               Displacement start) {
   if (!window.isSolvable()) return std::nullopt;

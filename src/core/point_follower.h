@@ -16,6 +16,7 @@ struct ReferenceLevel {
   Gradients gradients;
 };
 
+// In 1/16 pixels, except where whole pixels are asked for.
 struct Displacement {
   static constexpr int kFractionBits = 4;
 

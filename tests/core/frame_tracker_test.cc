@@ -30,7 +30,7 @@ class Scene {
     return mix(along(int(y)), along(int(y) + 1), y - int(y));
   }
 
-  OwnedPlane<i8> knots_ = randomPlane<i8>({180, 180}, -42, 42);
+  OwnedPlane<i8> knots_ = randomPlane<i8>({360, 210}, -42, 42);
 };
 
 TEST(FrameTracker, RegistersAMovedPictureToAnEighthOfAPixelThoughAThirdOfThePointsAreWrong) {
@@ -54,6 +54,23 @@ TEST(FrameTracker, RegistersAMovedPictureToAnEighthOfAPixelThoughAThirdOfThePoin
     EXPECT_NEAR(model.map(corner).x, kShake.map(corner).x, 0.125);
     EXPECT_NEAR(model.map(corner).y, kShake.map(corner).y, 0.125);
   }
+}
+
+// The widest blobs guide a point over 20 pixels only when they are seen from a fourth level.
+TEST(FrameTracker, ReachesFurtherInPicturesAbove1280By720) {
+  constexpr int kShift = 20;
+  const auto picture = Scene().seenThrough({}, {1281 + kShift, 720});
+  const auto shareFound = [&](int width) {
+    const FrameTracker tracker(nullptr, picture.crop({kShift, 0, kShift + width, 720}));
+    const auto tracked = tracker.trackerTrackFrame(nullptr, picture.crop({0, 0, width, 720}));
+    const auto found = std::ranges::count_if(tracked, [&](const TrackedPoint& point) {
+      const auto [x0, y0, x1, y1] = point.pair;
+      return std::abs(x1 - x0 - kShift) <= 0.125 && std::abs(y1 - y0) <= 0.125;
+    });
+    return static_cast<double>(found) / tracked.size();
+  };
+  EXPECT_LT(shareFound(1280), 0.5);
+  EXPECT_GT(shareFound(1281), 0.9);
 }
 
 TEST(FrameTracker, FindsEveryPointInPlaceInTheSamePicture) {
