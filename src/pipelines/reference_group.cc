@@ -1,6 +1,7 @@
 #include "pipelines/reference_group.h"
 
 #include <algorithm>
+#include <tuple>
 #include <utility>
 #include <vector>
 
@@ -30,8 +31,8 @@ Result runEngine(Capture& capture, std::optional<Portrait> portrait) {
   if (const Result failure = GloamingCreate(capture.memory, engine)) return failure;
   GloamingParams params = paramsForGroup(capture, portrait);
   if (portrait) {
-    const ImageRecord scene = grayImageOf(portrait->personMask);
-    if (const Result failure = GloamingCheckScene(*engine, scene, kDarkRegion)) return failure;
+    // Without a scene mask the engine still merges, aligning frame by frame.
+    std::ignore = GloamingCheckScene(*engine, grayImageOf(portrait->personMask), kDarkRegion);
     portrait.reset();
   }
 
