@@ -3,8 +3,10 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <optional>
 #include <tuple>
 
+#include "base/memory/memory_pool.h"
 #include "core/frame_blend.h"
 #include "facemask/face_mask.h"
 #include "imagelib/guided_filter.h"
@@ -13,6 +15,7 @@
 namespace lowlux {
 namespace {
 
+constexpr std::size_t kFacePoolBytes = 30 << 20;
 constexpr u8 kCertainAbove = 128;
 constexpr wicken::GuidedFilterParams<u8> kPersonSmoothing{.radius = 20, .eps = 8};
 constexpr wicken::GuidedFilterParams<u8> kFaceSmoothing{.radius = 8, .eps = 8};
@@ -30,11 +33,11 @@ std::array<float, 256> highlightAttenuation() {
 }
 
 // A face that cannot be drawn leaves the mask empty; the person is still protected.
-OwnedPlane<u8> drawProtection(const Capture& capture, const ImageRecord& nv12,
-                              const DetectedFace& face) {
+OwnedPlane<u8> drawProtection(const Capture& capture, MemoryManager* facePool,
+                              const ImageRecord& nv12, const DetectedFace& face) {
   OwnedPlane<u8> protection(capture.memory, capture.workSize(), 0);
   FaceMaskHandle painter;
-  if (FaceMaskCreate(capture.memory, painter) != FaceMaskOk) return protection;
+  if (FaceMaskCreate(facePool, painter) != FaceMaskOk) return protection;
   const MaskImage image{.format = MaskFormat::kUv420,
                         .size = sizeOf(nv12),
                         .planes = std::to_array(nv12.ppu8Plane),
@@ -50,9 +53,16 @@ OwnedPlane<u8> drawProtection(const Capture& capture, const ImageRecord& nv12,
 
 void protectFaces(Capture& capture) {
   if (!capture.traits.isA()) return;
+  std::optional<MemoryPool> pool;
+  const auto takePool = [&] {
+    pool.emplace(capture.memory, kFacePoolBytes);
+    return kOk;
+  };
+  if (reportingOutOfMemory(takePool) != kOk) return;
+
   const Image image = workImageToSemiPlanar(capture.memory, capture.reference().work);
-  if (const std::optional<DetectedFace> face = findFace(capture.memory, image.record)) {
-    combineFaceMasks(capture, drawProtection(capture, image.record, *face));
+  if (const std::optional<DetectedFace> face = findFace(pool->manager(), image.record)) {
+    combineFaceMasks(capture, drawProtection(capture, pool->manager(), image.record, *face));
   }
 }
 

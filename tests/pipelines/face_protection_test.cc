@@ -21,6 +21,15 @@ TEST(FaceProtection, WithoutAFaceLeavesTheNeuralMask) {
   EXPECT_TRUE(samePlanes(t.capture.nnMask, flatPlane<u8>(kWork, 200)));
 }
 
+TEST(FaceProtection, IsSkippedWhenItsPoolIsRefused) {
+  test::TestMemory memory(0);
+  const Image image = *wicken::imageCreate(nullptr, test::TestCapture::kSmallestFrame, kNv21);
+  Capture capture(&memory, kPipelineA, {.count = 1, .frames = {image.record}}, image.record, {});
+  EXPECT_NO_THROW(protectFaces(capture));
+  EXPECT_EQ(memory.requests(), 1);
+  EXPECT_FALSE(capture.hasFaceMask);
+}
+
 TEST(FaceProtection, NeedsBothMasksAndSparesHighlights) {
   const struct {
     u8 luma, person, protection, nnMask, faceMask, combinedMask;
