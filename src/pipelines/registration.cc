@@ -1,5 +1,8 @@
 #include "pipelines/registration.h"
 
+#include <algorithm>
+#include <array>
+#include <cmath>
 #include <numeric>
 #include <vector>
 
@@ -14,6 +17,9 @@ namespace lowlux {
 namespace {
 
 constexpr int kMatchDistance = 44;  // of a descriptor's 256 bits
+// As a share of the picture's side. Two frames that move so far apart still have a quarter of it in
+// common, and the common part is what the last stage enlarges.
+constexpr double kFarthestMove = 3.0 / 8;
 
 std::vector<Frame*> framesWithWitness(Capture& capture) {
   std::vector<Frame*> frames;
@@ -28,13 +34,24 @@ void sampleFrame(const Capture& capture, Frame& frame) {
   std::iota(frame.lut.begin(), frame.lut.end(), 0);
 }
 
+bool staysInView(const MotionModel& model, Size size) {
+  const double width = size.width, height = size.height;
+  const std::array<Position, 4> corners{{{0, 0}, {width, 0}, {0, height}, {width, height}}};
+  return std::ranges::all_of(corners, [&](Position corner) {
+    const Position moved = model.map(corner);
+    return std::abs(moved.x - corner.x) <= kFarthestMove * width &&
+           std::abs(moved.y - corner.y) <= kFarthestMove * height;
+  });
+}
+
 MotionModel estimateFrameTransform(MemoryManager* memory, const FrameTracker& tracker,
                                    ConstPlane<u8> luma) {
   std::vector<PointPair> pairs;
   for (const TrackedPoint& point : tracker.trackerTrackFrame(memory, luma)) {
     if (point.matchesWithin(kMatchDistance)) pairs.push_back(point.pair);
   }
-  return estimateMotionModel(pairs, luma.size()).modelOrIdentity();
+  const MotionModel model = estimateMotionModel(pairs, luma.size()).modelOrIdentity();
+  return staysInView(model, luma.size()) ? model : MotionModel{};
 }
 
 void registerTo(MemoryManager* memory, const Frame& anchor, std::vector<Frame*> frames) {

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <cmath>
+
 #include "pipelines/reference_group.h"
 #include "pipelines/test_capture.h"
 
@@ -15,6 +17,16 @@ void paintTiles(const Frame& frame, int dx, int dy, double gain) {
   const auto tiles = test::randomPlane<u8>({40, 24}, 20, 240);
   const auto sample = [&](int x, int y) {
     return gain * tiles.at((x - dx + 56) / 56, (y - dy + 56) / 56);
+  };
+  copyPlane(test::drawPlane<u8>(sizeOf(frame.image), sample), lumaOf(frame.image));
+}
+
+// Tiles on a long wave, which the tracker can follow very far.
+void paintWave(const Frame& frame, int dy) {
+  const auto sample = [&](int x, int y) {
+    const int tile = x / 48 * 7 + (y - dy + 720) / 48 * 13;
+    return 110 + 90 * std::sin((y - dy - 360) / 130.0) * std::cos(x / 300.0) +
+           tile * tile % 31 * 4 / 3;
   };
   copyPlane(test::drawPlane<u8>(sizeOf(frame.image), sample), lumaOf(frame.image));
 }
@@ -49,6 +61,20 @@ TEST(Registration, FindsShiftAndBrightnessAgainstEachPipelinesOwnReference) {
       EXPECT_EQ(capture.frames[1].lut[160], 160);
     }
   }
+}
+
+TEST(Registration, DoesNotFollowAFrameThatWouldCropThePictureAway) {
+  TestCapture t(kPipelineB, {-12, -6, 0, 6, 6});
+  ASSERT_EQ(mergeReferenceGroup(t.capture), kOk);
+  const std::vector<Frame>& frames = t.capture.frames;
+  paintWave(frames[0], 304);
+  paintWave(frames[1], -304);
+  paintWave(frames[2], 240);
+  paintWave(frames[3], 0);
+  registerFrames(t.capture);
+  EXPECT_EQ(frames[0].model, MotionModel{});
+  EXPECT_EQ(frames[1].model, MotionModel{});
+  expectShift(frames[2], 0, 30);
 }
 
 TEST(Registration, FlatFramesAndStillFramesKeepTheIdentity) {
