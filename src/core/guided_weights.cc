@@ -14,8 +14,9 @@ using wicken::WindowSums;
 
 constexpr wicken::Window kWindow{4, 4};
 constexpr int kWindowArea = kWindow.size().area();
-// Luma that varies less than this counts as flat. It also bounds every slope by about 10, so the
-// coefficients need no clamping.
+// Luma whose variance is below this counts as flat. It also makes clamping needless: a mask
+// deviates by 127.5 at most, so with a luma deviation d a slope is at most 127.5 d / (d * d + 40)
+// < 10.1, and an offset at most 255 * (1 + 10.1).
 constexpr float kFlatVariance = 40;
 constexpr int kCoefBits = 10;
 constexpr int kCoefOne = 1 << kCoefBits;
@@ -71,7 +72,8 @@ void averageWindows(MemoryManager* memory, Plane<T> plane) {
 }
 
 // (slope * luma + offset) / kCoefOne, rounded and clamped. The coefficients' low bytes are summed
-// apart, so that everything fits 16 bits and vectors hold twice as many pixels.
+// apart, so that everything fits 16 bits and vectors hold twice as many pixels: `low` is at most
+// 255 * 256, and the bounds of GuideCoefs keep `high`, the whole sum / 256, within +-23300.
 u16 weightOf(i16 slope, i32 offset, u16 luma) {
   const u16 low = (slope & 0xFF) * luma + (offset & 0xFF);
   const i16 high = (slope >> 8) * luma + (offset >> 8) + (low >> 8) + (kCoefOne / 2 >> 8);

@@ -48,6 +48,28 @@ TEST(TargetBrightness, WeighsThePixelsVotes) {
   }
 }
 
+// Beside a blown tile that holds the picture at 3000, some bright pixels ask for a higher target.
+TEST(TargetBrightness, ATileLeavesItsNeighbourOnlyWhenThatPays) {
+  constexpr Size kTile{60, 1};
+  const struct {
+    int tile, wanted, votesNeeded;
+  } cases[] = {
+      {0, 3150, 2},  // a tie, which the last tile decides the other way
+      {1, 3150, 3}, {1, 3300, 13}, {1, 3450, 21}, {1, 3600, 41}, {1, 3750, 54},
+  };
+  for (const auto& c : cases) {
+    const int left = c.tile * kTile.width;
+    for (const int votes : {c.votesNeeded - 1, c.votesNeeded}) {
+      const auto luma = flatPlane<u8>({2 * kTile.width, 1}, 255);
+      const auto level = flatPlane<i16>(luma.size(), 2900);
+      std::fill_n(&luma.at(left, 0), kTile.width, 220);
+      std::fill_n(&level.at(left, 0), votes, c.wanted - 80);
+      const auto targets = searchTargetBrightness(nullptr, luma, level, 5500, kTile);
+      EXPECT_EQ(targets.local.at(left, 0), votes == c.votesNeeded ? c.wanted : 3000) << votes;
+    }
+  }
+}
+
 // A blown area wants 3000 and the rest 4500, ten candidates higher; no step is longer than five.
 TEST(TargetBrightness, TilesFollowTheirPixelsInLimitedSteps) {
   constexpr Size kSize{80, 45};
