@@ -31,8 +31,8 @@ struct ComponentParams {
   bool relabel = true;  // false leaves the provisional labels in the label plane
 };
 
-// For a rectangle of a mask, crop it. A maximumCount outside 1 .. 32768 is logged and finds
-// nothing.
+// Finds and measures the regions of params.value; to search only a rectangle, crop the mask.
+// A maximumCount outside 1 .. 32768 is logged and finds nothing.
 ComponentSet componentsLabel(MemoryManager* memory, ConstPlane<u8> mask,
                              const ComponentParams& params);
 

@@ -61,6 +61,7 @@ void apply(const Morph morph, Plane<u8> mask) {
   const u8 full = static_cast<u8>(morph.radius + 1);
   const u8 outside = morph.outsideIsSource ? full : 0;
   const u8 ofSet = morph.sourcesAreSet ? full : 0, ofZero = full - ofSet;
+  // With the unary pluses a choice is between values, not addresses, and vectorises on Arm too.
   const auto fromAbove = [=](u8 sample, u8 above) {
     return std::max<u8>(sample ? +ofSet : +ofZero, reachAfter(above, 1));
   };

@@ -11,16 +11,16 @@ namespace {
 
 // Sums of kCount terms over the windows of one row after another. Float sums depend on their order,
 // which is this one: column sums slide down, a window slides along them, and each step adds the
-// difference of what enters and what leaves.
+// difference of what enters and what leaves. (WindowSums adds along the rows first.)
 template <typename Sum, int kCount>
-class WindowSums {
+class TermSums {
  public:
-  // Integer sums are exact as doubles wherever two of them are multiplied, so that the product
-  // rounds like the integer one but cannot overflow.
+  // Integer sums are handed out as doubles. Those that get multiplied are small enough to be exact,
+  // so their product rounds like the integer one but cannot overflow.
   using Real = std::conditional_t<std::is_integral_v<Sum>, double, Sum>;
   using Terms = std::array<Sum, kCount>;
 
-  WindowSums(MemoryManager* memory, int width, int radius)
+  TermSums(MemoryManager* memory, int width, int radius)
       : width_(width),
         radius_(radius),
         paddedColumns_(memory, {width + 2 * radius, kCount}, 0),
@@ -133,14 +133,14 @@ void fitWindows(MemoryManager* memory, Plane<const Guide> guide, Plane<const Sam
   if constexpr (std::is_same_v<Guide, Sample>) {
     if (guide.data == src.data) {
       const auto terms = [](Sum i, Sum) { return std::array{i, i * i}; };
-      WindowSums<Sum, 2> windows(memory, guide.width, radius);
+      TermSums<Sum, 2> windows(memory, guide.width, radius);
       return windows.forEachRow(rows, guide, guide, terms, [&](int y, auto sums) {
         fitSelfGuidedRow(sums, inverseArea, eps, fits.a.row(y), fits.b.row(y));
       });
     }
   }
   const auto terms = [](Sum i, Sum p) { return std::array{i, i * i, p, i * p}; };
-  WindowSums<Sum, 4> windows(memory, guide.width, radius);
+  TermSums<Sum, 4> windows(memory, guide.width, radius);
   windows.forEachRow(rows, guide, src, terms, [&](int y, auto sums) {
     fitRow(sums, inverseArea, eps, fits.a.row(y), fits.b.row(y));
   });
@@ -162,7 +162,7 @@ void applyFits(MemoryManager* memory, Plane<const Guide> guide, const GuidedCoef
     }
   };
   const auto terms = [](float a, float b) { return std::array{a, b}; };
-  WindowSums<float, 2> windows(memory, dst.width, params.radius);
+  TermSums<float, 2> windows(memory, dst.width, params.radius);
   windows.forEachRow(rows, fits.a, fits.b, terms, [&](int y, auto sums) {
     mapRow(dst.row(y), dst.width, output, sums.row(0), sums.row(1), guide.row(y));
   });

@@ -12,7 +12,7 @@ constexpr int kDarkLimit = 32;
 constexpr int kBrightLimit = 210;
 constexpr int kGainOne = 1 << 8;
 constexpr int kReciprocalOne = 1 << 14;
-constexpr int kOutputShift = 21;
+constexpr int kOutputShift = 21;  // one bit less than both of these: a gain of 1 adds twice
 
 // A sample's new value from its window's sum. Details are differences from the mean, times the
 // window's area. They are shaped in floats, which vectorise where a table or a division would not,
@@ -37,6 +37,7 @@ class Sharpener {
     return static_cast<int>(std::abs(detail) < noise_ ? damped : detail);
   }
 
+  // Darkening fades out from kDarkLimit down to black, brightening from kBrightLimit up to white.
   static int faded(int detail, int sample) {
     const bool darkens = detail < 0;
     const int depth = std::max(darkens ? kDarkLimit - sample : sample - kBrightLimit, 0);
@@ -45,7 +46,7 @@ class Sharpener {
   }
 
   int area_;
-  u32 factor_;  // gain / area
+  u32 factor_;  // gain / area, times kGainOne * kReciprocalOne
   float noise_;
   float inverseNoiseSquared_;
 };
