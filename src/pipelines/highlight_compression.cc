@@ -23,6 +23,7 @@ struct Pass {
   float edgeStep;
 };
 constexpr std::array<Pass, 4> kPasses{{{20, 17, 1500}, {12, 30, 800}, {6, 60, 400}, {3, 125, 200}}};
+constexpr int kSmoothingIterations = 2;
 
 constexpr int kMostNewtonSteps = 100;
 constexpr double kDamping = 0.3;
@@ -75,7 +76,7 @@ OwnedPlane<float> smoothBase(MemoryManager* memory, ConstPlane<i32> luma, const 
   const float reach =
       traits.isA() ? pass.reach : std::min(luma.width, luma.height) / pass.reachesPerSide;
   OwnedPlane<float> base = mappedPlane<float>(memory, std::identity(), luma);
-  wicken::domainTransformFilter(memory, base, base, 2, reach, pass.edgeStep);
+  wicken::domainTransformFilter(memory, base, base, kSmoothingIterations, reach, pass.edgeStep);
   return base;
 }
 

@@ -17,6 +17,10 @@ constexpr int kNewtonSteps = 20;
 constexpr double kDamping = 0.5;
 constexpr double kHighestGamma = 1.15;
 
+// For a picture of which less than a hundredth lies above the knee.
+constexpr int kSparsePart = 100;
+constexpr double kLowestSparseGamma = 0.8;
+
 using Histogram = std::array<i64, kWhite12 + 1>;
 using Curve = std::array<u16, kWhite12 + 1>;
 
@@ -63,6 +67,13 @@ double solveGamma(const Histogram& histogram, float wanted, int knee) {
   return gamma;
 }
 
+// The samples above the knee make up for the whole picture's distance from its target. When they
+// are a moon in a black sky, a sixteenth of a level missing there would burn them into a blot.
+double lowestGamma(const Histogram& histogram, Size size, const PipelineTraits::Tones& tones) {
+  const i64 above = std::reduce(histogram.begin() + tones.gammaKnee + 1, histogram.end());
+  return above < size.area() / kSparsePart ? kLowestSparseGamma : tones.lowestGamma;
+}
+
 Curve gammaCurve(double gamma, int knee) {
   Curve curve;
   std::iota(curve.begin(), curve.end(), 0);
@@ -81,8 +92,9 @@ void fitHighlightGamma(Plane<u16> luma, float targetMean, const PipelineTraits& 
 
   const int knee = traits.tones.gammaKnee;
   const float wanted = wantedAboveKnee(histogram, luma.size(), targetMean, knee);
-  const double gamma = solveGamma(histogram, wanted, knee);
-  const Curve curve = gammaCurve(std::clamp(gamma, traits.tones.lowestGamma, kHighestGamma), knee);
+  const double gamma = std::clamp(solveGamma(histogram, wanted, knee),
+                                  lowestGamma(histogram, luma.size(), traits.tones), kHighestGamma);
+  const Curve curve = gammaCurve(gamma, knee);
   mapSamples(
       luma, [&](u16 level) { return curve[level]; }, luma);
 

@@ -35,5 +35,12 @@ TEST(FitHighlightGamma, MeetsTheTargetWithinTheExponentsLimits) {
   }
 }
 
+TEST(FitHighlightGamma, ASmallLightDoesNotBurnOutToMakeUpForADarkSky) {
+  const auto luma = flatPlane<u16>({500, 375}, 100);
+  fillPlane(luma.crop({10, 10, 20, 20}), 1000);
+  fitHighlightGamma(luma, 102, kPipelineA);
+  EXPECT_EQ(luma.at(15, 15), 1289);  // the exponent 0.8
+}
+
 }  // namespace
 }  // namespace lowlux::test
