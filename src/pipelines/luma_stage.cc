@@ -73,8 +73,10 @@ OwnedPlane<i32> lumaWithDetailQ8(const Capture& capture) {
   return mappedPlane<i32>(capture.memory, enhanced, capture.tonedLuma, base, gains);
 }
 
+// One draw for each byte of an image of that size, the padding of its rows included.
 OwnedPlane<u8> ditherNoiseJob(MemoryManager* memory, Size size) {
-  OwnedPlane<u8> noise(memory, size);
+  constexpr int kRowAlignment = 4;
+  OwnedPlane<u8> noise(memory, {roundUp(size.width, kRowAlignment), size.height});
   MinimalStandardRandom random;
   forEachSample([&](u8& sample) { sample = random.below<256>(); }, noise);
   return noise;

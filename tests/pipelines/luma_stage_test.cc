@@ -52,6 +52,18 @@ TEST(LumaStage, LiftsShadowsAndDithersFlatLevels) {
   }
 }
 
+TEST(LumaStage, DrawsNoiseForRowsPaddedToFourSamples) {
+  TestCapture scene(kPipelineA, {0}, {}, {1296, 720});
+  Capture& capture = scene.capture;
+  capture.tonedLuma = flatPlane<u16>({162, 90}, 100 * 16 + 8);
+  capture.reference().weightMap = flatPlane<u8>({162, 90}, 128);
+  processLuma(capture);
+  MinimalStandardRandom random;
+  const auto padded =
+      drawPlane<u8>({164, 90}, [&](int, int) { return 100 + (random.below<256>() < 128); });
+  EXPECT_TRUE(samePlanes(capture.fusedLuma, padded.crop({0, 0, 162, 90})));
+}
+
 TEST(LumaStage, AddsMoreDetailTheDarkerTheChosenFrame) {
   const struct {
     const PipelineTraits& traits;
