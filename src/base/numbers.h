@@ -47,6 +47,9 @@ requires(std::numeric_limits<Narrow>::digits <= std::numeric_limits<Wide>::digit
   return static_cast<Narrow>(std::min<Wide>(std::max<Wide>(value, Limits::min()), Limits::max()));
 }
 
+// In a form that stays in byte lanes when a loop is vectorised.
+constexpr u8 absoluteDifference(u8 a, u8 b) { return std::max(a, b) - std::min(a, b); }
+
 // For values >= 0 and steps > 0.
 template <std::integral T>
 constexpr T ceilDiv(T value, std::type_identity_t<T> step) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/parallel.h"
+#include "core/frame_blend.h"
 #include "imagelib/guided_filter.h"
 
 namespace lowlux {
@@ -19,15 +20,13 @@ constexpr u8 kPersonFrom = 21;        // in nnMask
 constexpr u8 kTiesLostFrom = 250;     // below this luma the brighter frame wins a tie
 constexpr u8 kDarkestSuffices = 168;  // above this no brighter frame is needed
 constexpr u8 kAboveAllCosts = 254;    // leaves room for the 1 that settles ties
-constexpr u8 kFullWeight = 128;
-
-constexpr u8 distance(u8 a, u8 b) { return std::max(a, b) - std::min(a, b); }
 
 constexpr u8 exposureCost(u8 level, u8 target, u8 clippingCost) {
-  return distance(level, target) + (level >= kClippedFrom ? clippingCost : u8{0});
+  return absoluteDifference(level, target) + (level >= kClippedFrom ? clippingCost : u8{0});
 }
 
-// A coloured light keeps its colour only where its luma is low.
+// A coloured light keeps its colour only where its luma is low: best at 91, and worse at once
+// above.
 constexpr u8 colouredLightCost(u8 luma) { return luma < 92 ? 92 - luma : luma - 82; }
 
 bool favoursPerson(const Capture& capture) { return !capture.traits.isA() && capture.hasFaceMask; }
@@ -93,13 +92,13 @@ class RowChoice {
   const u8 target_;
   const int width_;
   Buffer<u8> chosen_, cost_;
-  OwnedPlane<u8> nobody_;
+  OwnedPlane<u8> nobody_;  // stands in for a row of nnMask
 };
 
 void weighRow(Frame& frame, u8 index, const u8* chosen, int y) {
   const auto weight = [index](u8 best, u8 luma) {
-    const u8 asDarker = static_cast<u8>(kLumaTarget - distance(luma, kLumaTarget)) >> 2;
-    const u8 otherwise = index == best ? kFullWeight : u8{0};
+    const u8 asDarker = static_cast<u8>(kLumaTarget - absoluteDifference(luma, kLumaTarget)) >> 2;
+    const u8 otherwise = index == best ? u8{kFullWeight} : u8{0};
     return index < best ? asDarker : otherwise;
   };
   mapRow(frame.weightMap.row(y), frame.weightMap.width, weight, chosen, frame.work.luma.row(y));

@@ -6,13 +6,13 @@
 #include <vector>
 
 #include "base/log.h"
+#include "core/frame_blend.h"
 #include "core/pyramid_fusion.h"
 #include "imagelib/guided_filter.h"
 
 namespace lowlux {
 namespace {
 
-constexpr int kFullWeight = 128;
 constexpr int kNearlyWhiteQ4 = 242 * 16;
 constexpr int kBackgroundCeiling = 224;
 constexpr int kFullScaleQ8 = 65536;

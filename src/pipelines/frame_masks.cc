@@ -70,8 +70,9 @@ void buildFrameMasks(Capture& capture) {
     halvePlane(mask);
     capture.frames[k].frameMask = std::move(mask);
   });
-  if (protectsPerson && capture.hasFaceMask)
+  if (protectsPerson && capture.hasFaceMask) {
     uniteMask(capture.reference().frameMask, capture.faceMask);
+  }
 }
 
 }  // namespace lowlux

@@ -24,7 +24,7 @@ constexpr u8 censusScore(u8 census) { return static_cast<u16>(2 * census) / 3; }
 // Counts half where the frame is too dark, or the reference too bright, to be trusted.
 OwnedPlane<u8> lumaDifference(const GhostScene& scene, const View& frame, const View& reference) {
   OwnedPlane<u8> difference = mappedPlane<u8>(
-      scene.memory, [](u8 a, u8 b) { return std::max(a, b) - std::min(a, b); }, frame.smoothLuma,
+      scene.memory, [](u8 a, u8 b) { return absoluteDifference(a, b); }, frame.smoothLuma,
       reference.smoothLuma);
   wicken::boxFilter(scene.memory, difference, difference, 2);
   const auto trusted = [bright = static_cast<u8>(scene.traits.halvingLevel)](u8 d, u8 luma,
@@ -37,10 +37,13 @@ OwnedPlane<u8> lumaDifference(const GhostScene& scene, const View& frame, const 
 
 // Patches where the two RGB vectors, neither nearly black nor nearly white, point apart.
 OwnedPlane<u8> colourChanges(MemoryManager* memory, const View& frame, const View& reference) {
-  constexpr float kCosineOfLimit = 0.764842187f;  // of 0.7 radians
+  constexpr float kCosineOfLimit = 0.764842187f;                    // of 0.7 radians
+  constexpr float kDarkestSquare = 3276, kBrightestSquare = 98304;  // greys of 33 and 181
   constexpr int kSpeckRadius = 2;
   const auto differs = [](float r, float g, float b, float refR, float refG, float refB) {
-    const auto isTelling = [](float square) { return (square > 3276) & (square < 98304); };
+    const auto isTelling = [](float square) {
+      return (square > kDarkestSquare) & (square < kBrightestSquare);
+    };
     const float square = r * r + g * g + b * b;
     const float refSquare = refR * refR + refG * refG + refB * refB;
     const float cosine = (r * refR + g * refG + b * refB) / std::sqrt(square * refSquare);
@@ -110,12 +113,13 @@ bool anyMarked(ConstPlane<u8> marks) {
   return any != 0;
 }
 
+// That many marks in a square of that radius.
 struct Crowd {
   int radius;
   u16 count;
 };
 
-// The marks that have at least a crowd's count of marks in the square around them.
+// The marks that stand in at least such a crowd, themselves counted.
 OwnedPlane<u8> crowdedMarks(MemoryManager* memory, ConstPlane<u8> marks, Crowd crowd) {
   OwnedPlane<u8> crowded = mappedPlane<u8>(
       memory, [](u8 mark) { return mark & 1; }, marks);

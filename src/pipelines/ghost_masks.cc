@@ -44,7 +44,8 @@ GhostRegions findGhostRegions(const Capture& capture, const Rect& area) {
   GhostRegions darker = regionsAgainst(capture.refIndex - 1, scene, detector);
   if (darker.cost <= kCostMargin || isOverexposed(capture.reference().work.luma)) return darker;
   GhostRegions merged = regionsAgainst(capture.refIndex, scene, detector);
-  return std::move(merged.cost + kCostMargin < darker.cost ? merged : darker);
+  if (merged.cost + kCostMargin < darker.cost) return merged;
+  return darker;
 }
 
 }  // namespace
@@ -53,8 +54,9 @@ void buildGhostMasks(Capture& capture) {
   capture.regionOwner = OwnedPlane<u8>(capture.memory, capture.workSize(), kNoOwner);
   if (capture.isBurst() && capture.belowReference()) {
     const Rect area = ghostSearchArea(capture.motionBuffer);
-    if (!area.empty())
+    if (!area.empty()) {
       copyPlane(findGhostRegions(capture, area).owner, capture.regionOwner.crop(area));
+    }
   }
   buildFrameMasks(capture);
 }

@@ -13,8 +13,9 @@ namespace {
 
 constexpr int kHaloCore = 2;
 constexpr int kHaloRadius = 8;
-// The search reads and marks up to 10 pixels around what moved. The wider margin lets the halo's
-// window fit even when one pixel in a corner moved.
+// Marks arise only on what moved. The evidence for them reaches 10 pixels at most (the halo), and
+// so does their growth in either pipeline. The wider margin lets the halo's window fit even when
+// one pixel in a corner moved.
 constexpr int kSearchMargin = 2 * kHaloRadius + 1;
 
 // A dark pixel costs more the brighter the reference shows that place.
