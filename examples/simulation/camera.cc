@@ -8,6 +8,9 @@
 namespace simulation {
 namespace {
 
+// The share of the scene that a frame shows, so that no shake looks past its edge.
+constexpr float kFieldOfView = 0.98f;
+
 // Light to the 0..255 of a display.
 class ToneCurve {
  public:
@@ -69,8 +72,10 @@ Frame shoot(const Scene& scene, int index, float ev, int iso) {
   const Pose pose(scene, index);
   Sensor sensor(ev, iso, index);
   const auto pixel = [&](int x, int y) {
-    const float sceneX = x + pose.shiftX - pose.turn * (y - scene.height / 2);
-    const float sceneY = y + pose.shiftY + pose.turn * (x - scene.width / 2);
+    const float dx = x - scene.width / 2;
+    const float dy = y - scene.height / 2;
+    const float sceneX = scene.width / 2 + kFieldOfView * dx + pose.shiftX - pose.turn * dy;
+    const float sceneY = scene.height / 2 + kFieldOfView * dy + pose.shiftY + pose.turn * dx;
     const Light still = scene.sample(sceneX, sceneY);
     const Light raw =
         sensor.read(scene.moving ? scene.moving(still, sceneX, sceneY, index) : still);

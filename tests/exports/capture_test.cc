@@ -53,7 +53,7 @@ class Capture : public testing::TestWithParam<uint32_t> {
  protected:
   // Any change to the picture changes these: look at it before you do.
   uint64_t streetChecksum() const {
-    return GetParam() == 1 ? 11321103878249422155u : 5549059464138969143u;
+    return GetParam() == 1 ? 11172272696543272950u : 3162877849788717829u;
   }
 
   const Handle handle{GetParam()};
@@ -123,14 +123,15 @@ double meanOf(const CameraImage& image, FaceRect box, int plane = 0, int byte = 
 
 TEST_P(Capture, KeepsTheWallsBrightAndRecoversTheLightsWithoutACast) {
   constexpr FaceRect kLitWall{230, 400, 400, 520};
-  constexpr FaceRect kShopWall{480, 448, 700, 470};
+  constexpr FaceRect kShopWindow{490, 454, 690, 468};
   constexpr FaceRect kGreyWall{1200, 380, 1270, 420};
   const Burst burst = streetBurst();
   const CameraImage& normal = burst.frames[3];
   const CameraImage picture = pictureOf(handle, burst);
 
   EXPECT_GT(meanOf(picture, kLitWall), 1.05 * meanOf(normal, kLitWall));
-  EXPECT_LT(meanOf(picture, kShopWall), meanOf(normal, kShopWall) - 15);
+  EXPECT_GT(meanOf(normal, kShopWindow), 245);  // its lettering is burnt out
+  EXPECT_LT(meanOf(picture, kShopWindow), 230);
   for (const int byte : {0, 1}) {
     EXPECT_NEAR(meanOf(picture, kGreyWall, 1, byte), meanOf(normal, kGreyWall, 1, byte), 3);
   }
@@ -157,6 +158,7 @@ const Oddity kOddities[] = {
     {"NothingInCommon", kUsualEvs, {1281, 721, 5, 0}},
     {"Upright", {0, 6, 6}, {1294, 2000}},
     {"Panorama", {0, 6, 6}, {4000, 720}},
+    {"Largest", {0, 6, 6}, {8000, 6000}, 60},
     {"OneEvForAll", {3, 3}},
     {"TwentyWithoutEvs", std::vector<float>(20, 0)},
     {"TwentyEvs", ladderOfEvs(20)},

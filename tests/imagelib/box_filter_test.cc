@@ -34,7 +34,7 @@ void expectRoundedMeans(int low, int high) {
   for (const auto& [size, window] : cases) {
     test::TestMemory memory;
     const auto src = randomPlane<T>(size, low, high);
-    const auto expected = drawPlane<T>(size, [&, window = window](int x, int y) {
+    const auto expected = drawPlane<T>(size, [&](int x, int y) {
       return std::lround(obviousSum(src, x, y, window) / double(window.size().area()));
     });
     const auto dst = flatPlane<T>(size, 0, 5);

@@ -90,7 +90,7 @@ TEST(ThreadPool, OneOfTwoDestroysWinsAndDropsTheQueue) {
 
 TEST(ThreadPool, WakesEachOfSeveralWaiters) {
   const OwnedThreadPool pool = ThreadPool_Create(3, kEightProcessors);
-  std::vector<std::jthread> users;
+  std::vector<std::thread> users;
   while (users.size() < 4) {
     users.emplace_back([&] {
       std::atomic<int> ran = 0;
@@ -100,6 +100,7 @@ TEST(ThreadPool, WakesEachOfSeveralWaiters) {
       }
     });
   }
+  for (std::thread& user : users) user.join();
 }
 
 TEST(RowBands, CoverEveryRowOnceFromEvenRows) {
