@@ -1,7 +1,7 @@
 #include <opencv2/imgproc.hpp>
 
 #include "harness.h"
-#include "pipelines/mask_refiner.h"
+#include "pipelines/output/mask_refiner.h"
 
 namespace lowlux::bench {
 

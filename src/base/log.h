@@ -21,6 +21,7 @@ inline bool check(bool holds, const char* message) {
 
 // Both log a failure and yield whether all is well:  if (!WK_Assert(rad <= 8)) return;
 #define WK_Assert(condition) ::lowlux::wicken::check((condition), "WK_Assert failed: " #condition)
-#define WK_CheckPtr(pointer)                                                           \
-  ::lowlux::wicken::check((pointer) != nullptr, "WK_CheckPtr: no memory is allocated " \
-                                                "for" #pointer)
+#define WK_CheckPtr(pointer)                                     \
+  ::lowlux::wicken::check((pointer) != nullptr,                  \
+                          "WK_CheckPtr: no memory is allocated " \
+                          "for" #pointer)

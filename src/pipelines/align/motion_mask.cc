@@ -1,0 +1,65 @@
+#include "pipelines/align/motion_mask.h"
+
+#include <algorithm>
+#include <functional>
+#include <utility>
+
+#include "core/mask_ops.h"
+#include "imagelib/box_filter.h"
+#include "imagelib/distance_morph.h"
+#include "pipelines/align/registration.h"
+
+namespace lowlux {
+namespace {
+
+constexpr int kDifferenceRadius = 2;
+constexpr int kCoreDepth = 5;
+constexpr int kCoreWidening = 12;
+
+// Pipeline A's tables lead to a darker frame's brightness, so it compares the lumas as they are.
+OwnedPlane<u8> comparableLuma(const Capture& capture, const Frame& frame) {
+  MemoryManager* memory = capture.memory;
+  OwnedPlane<u8> luma =
+      capture.traits.isA()
+          ? alignedCopy(memory, frame.sampledLuma, frame)
+          : alignedCopy(memory, withMatchedBrightness(memory, frame.sampledLuma, frame), frame);
+  wicken::boxFilter(memory, luma, luma, capture.traits.motion.blurRadius);
+  return luma;
+}
+
+OwnedPlane<u8> markDifferences(MemoryManager* memory, ConstPlane<u8> first, ConstPlane<u8> second,
+                               int threshold) {
+  const auto marked = [threshold](u8 mean) { return mean >= threshold ? 255 : 0; };
+  OwnedPlane<u8> mask = mappedPlane<u8>(memory, absoluteDifference, first, second);
+  wicken::boxFilter(memory, mask, mask, kDifferenceRadius);
+  mapSamples(mask, marked, mask);
+  return mask;
+}
+
+// The mask without its specks and thin lines.
+OwnedPlane<u8> coreOf(MemoryManager* memory, ConstPlane<u8> mask, int growth) {
+  OwnedPlane<u8> core = clonePlane(memory, mask);
+  wicken::shrinkMask(core, kCoreDepth);
+  wicken::growMask(core, growth);
+  mapSamples(core, std::bit_and<u8>(), core, mask);
+  return core;
+}
+
+}  // namespace
+
+void buildMotionMask(Capture& capture) {
+  if (!capture.isBurst()) return;
+  MemoryManager* memory = capture.memory;
+  const PipelineTraits::Motion& rules = capture.traits.motion;
+  OwnedPlane<u8> moved =
+      markDifferences(memory, comparableLuma(capture, capture.reference()),
+                      comparableLuma(capture, *capture.motionWitness), rules.threshold);
+  const OwnedPlane<u8> core = coreOf(memory, moved, rules.coreGrowth);
+  wicken::boxFilterThreshold(memory, core, core, wicken::kGrownMask, kCoreWidening);
+  wicken::boxFilterThreshold(memory, moved, moved, wicken::kGrownMask, rules.widening);
+  addMask(moved, core);
+  capture.motionBuffer = std::move(moved);
+  capture.motionWitness.reset();
+}
+
+}  // namespace lowlux

@@ -1,0 +1,124 @@
+#include "pipelines/align/reference_group.h"
+
+#include <algorithm>
+#include <tuple>
+#include <utility>
+#include <vector>
+
+#include "base/log.h"
+#include "core/block_denoiser.h"
+#include "drova/nn_mask.h"
+#include "gloaming/control/engine.h"
+#include "pipelines/faces/face_search.h"
+#include "pipelines/faces/neural_mask.h"
+
+namespace lowlux {
+namespace {
+
+constexpr int kAlignAllAtOnce = 1;
+constexpr int kDarkRegion = 1;  // of the person's mask, so the background
+
+// Frames beyond the engine's capacity stay out of the merge.
+std::vector<ImageRecord> groupOf(const Capture& capture) {
+  std::vector<ImageRecord> group;
+  const int end = std::min(capture.activeCount(), capture.refIndex + kGloamingMaxFrames);
+  for (int i = capture.refIndex; i < end; ++i) group.push_back(capture.frames[i].image);
+  return group;
+}
+
+Result runEngine(Capture& capture, std::optional<Portrait> portrait) {
+  GloamingHandle engine;
+  if (const Result failure = GloamingCreate(capture.memory, engine)) return failure;
+  GloamingParams params = paramsForGroup(capture, portrait);
+  if (portrait) {
+    // Without a scene mask the engine still merges, aligning frame by frame.
+    std::ignore = GloamingCheckScene(*engine, grayImageOf(portrait->personMask), kDarkRegion);
+    portrait.reset();
+  }
+
+  const ImageRecord& merged = capture.reference().image;
+  if (const Result failure = GloamingProcess(*engine, params, groupOf(capture), merged)) {
+    return failure;
+  }
+  if (const Result failure = GloamingPostProcess(*engine, params, merged)) return failure;
+  if (!capture.traits.isA()) printLine("%s", GloamingGetVersion().version);
+
+  const Frame* below = capture.belowReference();
+  if (!below) return kOk;
+  return GloamingPostProcess(*engine, paramsForFrameBelow(capture, params), below->image);
+}
+
+void dropMergedFrames(Capture& capture) {
+  const int witness =
+      std::min(capture.refIndex + capture.traits.group.witnessOffset, capture.activeCount() - 1);
+  capture.motionWitness = std::move(capture.frames[witness]);
+  capture.frames.resize(capture.refIndex + 1);
+}
+
+}  // namespace
+
+Result mergeReferenceGroup(Capture& capture) {
+  if (!capture.isBurst()) return kOk;
+  MemoryManager* memory = capture.memory;
+  const ImageRecord& first = capture.reference().image;
+  const std::optional<DetectedFace> face =
+      capture.traits.isA() ? findFace(memory, thumbnailOf(memory, first).record) : std::nullopt;
+  if (!face) return mergeAroundPortrait(capture, std::nullopt);
+
+  wicken::check(isValid(face->lfaceOrient),
+                "WK_Assert failed: (res == 0) || "
+                "(1 <= pFaceRes->lfaceOrient[0] && pFaceRes->lfaceOrient[0] <= 4)");
+  OwnedPlane<u8> mask(memory, capture.size);
+  if (const Result failure = ComputeNnMask(memory, first, mask, face->lfaceOrient)) return failure;
+  return mergeAroundPortrait(capture, Portrait{*face, std::move(mask)});
+}
+
+Result mergeAroundPortrait(Capture& capture, std::optional<Portrait> portrait) {
+  if (portrait) {
+    adoptNeuralMask(capture, portrait->personMask);
+  } else if (capture.traits.isA()) {
+    capture.nnMask = OwnedPlane<u8>(capture.memory, capture.workSize(), 0);
+  }
+  if (const Result failure = runEngine(capture, std::move(portrait))) return failure;
+  dropMergedFrames(capture);
+  if (const Frame* below = capture.belowReference()) {
+    const int sigma = capture.params.lBlockDenoiseSigma / capture.traits.group.sigmaDivisor;
+    denoiseBlocks(capture.memory, lumaOf(below->image), static_cast<float>(sigma));
+  }
+  return kOk;
+}
+
+GloamingParams paramsForGroup(const Capture& capture, const std::optional<Portrait>& portrait) {
+  const CoreParams& tuning = capture.params;
+  GloamingParams params = GloamingGetDefaultParam();
+  GloamingSetRefIndex(params, 0);
+  GloamingSetDenoiseLevel(params, tuning.lDenoiseLevel);
+  GloamingSetRefineEnable(params, tuning.lRefineEnable);
+  GloamingSetRefineStrength(params, tuning.lRefineStrength);
+  GloamingSetRefineRadius(params, tuning.lRefineRadius);
+  GloamingSetPrefilterKind(params, tuning.lPrefilterKind);
+  GloamingSetPrefilterSizeY(params, tuning.lPrefilterSizeY);
+  GloamingSetPrefilterSizeUV(params, tuning.lPrefilterSizeUV);
+  GloamingSetPrefilterDownscaleUV(params, tuning.lPrefilterDownscaleUV);
+  GloamingSetLearnedFilterSet(params, tuning.lLearnedFilterSet);
+  GloamingSetLumaDenoiseMode(params, tuning.lLumaDenoiseMode);
+  GloamingSetLumaDenoiseStrength(params, tuning.lLumaDenoiseStrength);
+  GloamingSetChromaDenoiseMode(params, tuning.lChromaDenoiseMode);
+  GloamingSetChromaDenoiseStrength(params, tuning.lChromaDenoiseStrength);
+  GloamingSetLumaPostDenoiseMode(params, tuning.lLumaPostDenoiseMode);
+  GloamingSetLumaPostDenoiseStrength(params, tuning.lLumaPostDenoiseStrength);
+  if (capture.traits.isA()) GloamingSetAlignMode(params, kAlignAllAtOnce);
+  if (portrait) GloamingSetFaceRect(params, {1, portrait->face.rcFace, portrait->face.lfaceOrient});
+  return params;
+}
+
+GloamingParams paramsForFrameBelow(const Capture& capture, GloamingParams groupParams) {
+  GloamingSetLumaDenoiseStrength(groupParams, capture.params.lLumaDenoiseStrength2);
+  GloamingSetDenoiseLevel(groupParams, 0);
+  GloamingSetLearnedFilterSet(groupParams, 0);
+  GloamingSetLumaPostDenoiseMode(groupParams, 0);
+  GloamingSetLumaPostDenoiseStrength(groupParams, 0);
+  return groupParams;
+}
+
+}  // namespace lowlux

@@ -1,0 +1,96 @@
+#include "pipelines/align/registration.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <numeric>
+#include <vector>
+
+#include "base/log.h"
+#include "base/parallel.h"
+#include "core/downscale.h"
+#include "core/frame_tracker.h"
+#include "core/motion_estimation.h"
+#include "core/warp.h"
+
+namespace lowlux {
+namespace {
+
+constexpr int kMatchDistance = 44;  // of a descriptor's 256 bits
+// As a share of the picture's side. Two frames that move so far apart still have a quarter of it in
+// common, and the common part is what the last stage enlarges.
+constexpr double kFarthestMove = 3.0 / 8;
+
+std::vector<Frame*> framesWithWitness(Capture& capture) {
+  std::vector<Frame*> frames;
+  for (Frame& frame : capture.frames) frames.push_back(&frame);
+  if (capture.motionWitness) frames.push_back(&*capture.motionWitness);
+  return frames;
+}
+
+void sampleFrame(const Capture& capture, Frame& frame) {
+  frame.sampledLuma = OwnedPlane<u8>(capture.memory, capture.workSize());
+  downscaleLumaBy8(lumaOf(frame.image), frame.sampledLuma);
+  std::iota(frame.lut.begin(), frame.lut.end(), 0);
+}
+
+bool staysInView(const MotionModel& model, Size size) {
+  const double width = size.width, height = size.height;
+  const std::array<Position, 4> corners{{{0, 0}, {width, 0}, {0, height}, {width, height}}};
+  return std::ranges::all_of(corners, [&](Position corner) {
+    const Position moved = model.map(corner);
+    return std::abs(moved.x - corner.x) <= kFarthestMove * width &&
+           std::abs(moved.y - corner.y) <= kFarthestMove * height;
+  });
+}
+
+MotionModel estimateFrameTransform(MemoryManager* memory, const FrameTracker& tracker,
+                                   ConstPlane<u8> luma) {
+  std::vector<PointPair> pairs;
+  for (const TrackedPoint& point : tracker.trackerTrackFrame(memory, luma)) {
+    if (point.matchesWithin(kMatchDistance)) pairs.push_back(point.pair);
+  }
+  const MotionModel model = estimateMotionModel(pairs, luma.size()).modelOrIdentity();
+  return staysInView(model, luma.size()) ? model : MotionModel{};
+}
+
+void registerTo(MemoryManager* memory, const Frame& anchor, std::vector<Frame*> frames) {
+  std::erase(frames, &anchor);
+  const LumaHistogram anchorHistogram = histogramY(anchor.sampledLuma);
+  const FrameTracker tracker(memory, anchor.sampledLuma);
+  runParts(static_cast<int>(frames.size()), [&](int index) {
+    Frame& frame = *frames[index];
+    frame.lut = buildHistogramMatchLut(histogramY(frame.sampledLuma), anchorHistogram);
+    const OwnedPlane<u8> matched = withMatchedBrightness(memory, frame.sampledLuma, frame);
+    frame.model = estimateFrameTransform(memory, tracker, matched);
+  });
+}
+
+}  // namespace
+
+void registerFrames(Capture& capture) {
+  const std::vector<Frame*> frames = framesWithWitness(capture);
+  runParts(static_cast<int>(frames.size()), [&](int i) { sampleFrame(capture, *frames[i]); });
+  if (!capture.isBurst()) return;
+
+  registerTo(capture.memory, capture.frames[capture.registrationIndex()], frames);
+  if (capture.traits.isA()) {
+    printLine("%d", capture.registrationIndex());
+    capture.nnMask = alignedCopy(capture.memory, capture.nnMask, capture.reference());
+  }
+}
+
+OwnedPlane<u8> withMatchedBrightness(MemoryManager* memory, ConstPlane<u8> luma,
+                                     const Frame& frame) {
+  const auto lookUp = [&lut = frame.lut](u8 value) { return lut[value]; };
+  return mappedPlane<u8>(memory, lookUp, luma);
+}
+
+OwnedPlane<u8> alignedCopy(MemoryManager* memory, Plane<u8> plane, const Frame& frame) {
+  OwnedPlane<u8> aligned = clonePlane(memory, plane);
+  const Rect valid = warpImage(grayImageOf(plane), grayImageOf(aligned), frame.model);
+  copyImageOutsideRect(plane, aligned, valid);
+  return aligned;
+}
+
+}  // namespace lowlux

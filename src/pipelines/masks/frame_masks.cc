@@ -1,0 +1,78 @@
+#include "pipelines/masks/frame_masks.h"
+
+#include <algorithm>
+
+#include "base/parallel.h"
+#include "core/mask_ops.h"
+#include "imagelib/distance_morph.h"
+#include "pipelines/masks/ghost_regions.h"
+
+namespace lowlux {
+namespace {
+
+constexpr u8 kUsableBelow = 224;
+constexpr u8 kColouredUsableBelow = 92;
+constexpr int kSpeckRadius = 2;
+constexpr int kRimWidth = 16;
+
+// Falls from 255 at a luma of 160 to 0 at kUsableBelow.
+constexpr u8 rimRamp(u8 luma) {
+  const u8 headroom = kUsableBelow - std::min(luma, kUsableBelow);
+  return headroom >= 64 ? 255 : 4 * headroom;
+}
+
+// The two pipelines differ in whether the picture's border eats into a mask.
+void shrink(const PipelineTraits& traits, Plane<u8> mask, int radius) {
+  traits.isA() ? wicken::maskErode(mask, radius) : wicken::shrinkMask(mask, radius);
+}
+
+// 255 where the frame is usable, falling off along the rim. The darkest frame is all there is for
+// the highlights, so it is usable everywhere.
+OwnedPlane<u8> usableArea(const Capture& capture, int index) {
+  const ConstPlane<u8> luma = capture.frames[index].work.luma;
+  const u8 mindsColour = capture.traits.isA() ? 255 : 0;
+  const u8 everywhere = index == 0 ? 255 : 0;
+  const auto usable = [=](u8 level, u8 coloured) -> u8 {
+    const u8 limit = coloured & mindsColour ? +kColouredUsableBelow : +kUsableBelow;
+    return level < limit ? 255 : everywhere;
+  };
+  const auto ramp = [=](u8 level, u8 coloured) {
+    return rimRamp(level) & ~(coloured & mindsColour);
+  };
+
+  OwnedPlane<u8> mask = mappedPlane<u8>(capture.memory, usable, luma, capture.colourMask);
+  shrink(capture.traits, mask, kSpeckRadius);
+  wicken::growMask(mask, kSpeckRadius);
+  const OwnedPlane<u8> core = clonePlane(capture.memory, mask);
+  shrink(capture.traits, core, kRimWidth);
+  mergeMask(mask, core, mappedPlane<u8>(capture.memory, ramp, luma, capture.colourMask));
+  return mask;
+}
+
+// `person` counts double, so that its full weight, 128, fills or empties a mask.
+void givePersonToReference(ConstPlane<u8> person, bool isReference, Plane<u8> mask) {
+  const auto apply = isReference ? addMask : subtractMask;
+  apply(mask, person);
+  apply(mask, person);
+}
+
+}  // namespace
+
+void buildFrameMasks(Capture& capture) {
+  const bool protectsPerson = capture.traits.isA();
+  runParts(capture.activeCount(), [&](int k) {
+    OwnedPlane<u8> mask = usableArea(capture, k);
+    applyGhostRegions(capture.regionOwner, k, mask);
+    if (protectsPerson) {
+      givePersonToReference(capture.hasFaceMask ? capture.faceMask : capture.nnMask,
+                            k == capture.refIndex, mask);
+    }
+    halvePlane(mask);
+    capture.frames[k].frameMask = std::move(mask);
+  });
+  if (protectsPerson && capture.hasFaceMask) {
+    uniteMask(capture.reference().frameMask, capture.faceMask);
+  }
+}
+
+}  // namespace lowlux

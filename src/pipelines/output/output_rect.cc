@@ -1,0 +1,52 @@
+#include "pipelines/output/output_rect.h"
+
+#include <algorithm>
+
+#include "imagelib/crop_and_scale.h"
+
+namespace lowlux {
+namespace {
+
+// The outermost pixels come from filters that ran off the frame.
+constexpr int kMargin = 8;
+
+// A burst gets the columns lost to rounding back on the right, as far as the picture is painted.
+Rect validRect(const Capture& capture) {
+  const auto [width, height] = capture.size;
+  const int lostColumns = capture.output.i32Width - width;
+  const int lostRows = capture.output.i32Height - height;
+  if (!capture.isBurst()) return {lostColumns, lostRows, width, height};
+
+  Rect rect = capture.cropRect.intersected({kMargin, kMargin, width - kMargin, height - kMargin});
+  rect.right = std::min(rect.right + lostColumns, width);
+  return rect;
+}
+
+// Repeats the last `period` columns and the last row of the painted corner over the whole plane.
+void extendPlane(Plane<u8> plane, Size painted, int period) {
+  for (int y = 0; y < painted.height; ++y) {
+    u8* row = plane.row(y);
+    for (int x = painted.width; x < plane.width; ++x) row[x] = row[x - period];
+  }
+  for (int y = painted.height; y < plane.height; ++y) {
+    std::copy_n(plane.row(y - 1), plane.width, plane.row(y));
+  }
+}
+
+}  // namespace
+
+Result finishOutputRect(Capture& capture) {
+  // Scaling reads a few samples beyond its rectangle.
+  const ImageRecord& picture = capture.picture.record;
+  extendPlane(lumaOf(picture), capture.size, 1);
+  extendPlane(chromaOf(picture), {capture.size.width, capture.size.height / 2}, 2);
+
+  Rect rect = validRect(capture);
+  if (capture.cropRectOut && capture.isBurst()) {
+    *capture.cropRectOut = rect;
+    return wicken::imageCopy(capture.output, picture);
+  }
+  return wicken::cropAndScale(capture.memory, picture, capture.output, rect);
+}
+
+}  // namespace lowlux

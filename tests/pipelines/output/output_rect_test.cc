@@ -1,0 +1,66 @@
+#include "pipelines/output/output_rect.h"
+
+#include "imagelib/crop_and_scale.h"
+#include "pipelines/test_capture.h"
+
+namespace lowlux {
+namespace {
+
+// Flat within the rounded size, garbage beyond.
+void paintPicture(Capture& capture) {
+  capture.picture = *wicken::imageCreate(capture.memory, sizeOf(capture.output), kNv21);
+  const ImageRecord painted = withSize(capture.picture.record, capture.size);
+  fillPlane(lumaOf(painted), 40);
+  fillPlane(chromaOf(painted), 90);
+}
+
+TEST(FinishOutputRect, NeverShowsWhatWasNotPainted) {
+  for (const ListType type : {ListType::kBurst, ListType::kStillFrames}) {
+    test::TestCapture t(kPipelineB, {6, 6}, {}, {1295, 2007}, kNv21, type);
+    paintPicture(t.capture);
+    ASSERT_EQ(finishOutputRect(t.capture), kOk);
+
+    const Plane<u8> luma = lumaOf(t.capture.output), chroma = chromaOf(t.capture.output);
+    EXPECT_TRUE(test::samePlanes(luma, test::flatPlane<u8>(luma.size(), 40)));
+    EXPECT_TRUE(test::samePlanes(chroma, test::flatPlane<u8>(chroma.size(), 90)));
+  }
+}
+
+TEST(FinishOutputRect, EnlargesTheValidPartOrReportsIt) {
+  using enum ListType;
+  const struct {
+    ListType type;
+    Size size;
+    Rect common, valid;
+  } cases[] = {
+      {kBurst, {1280, 720}, {0, 0, 1280, 720}, {8, 8, 1272, 712}},
+      {kBurst, {1288, 723}, {20, 3, 1200, 700}, {20, 8, 1208, 700}},
+      {kBurst, {1295, 720}, {0, 9, 1280, 720}, {8, 9, 1280, 712}},
+      {kStillFrames, {1288, 723}, {20, 3, 1200, 700}, {8, 3, 1280, 720}},
+  };
+  for (auto c : cases) {
+    SCOPED_TRACE(c.size.width);
+    test::TestCapture t(kPipelineB, {6, 6}, {}, c.size, kNv21, c.type);
+    const ImageRecord& picture = t.capture.picture.record;
+    paintPicture(t.capture);
+    copyPlane(test::randomPlane<u8>(c.size, 0, 255), lumaOf(picture));
+    t.capture.cropRect = c.common;
+
+    Rect reported;
+    t.capture.cropRectOut = &reported;
+    if (c.type == kBurst) {
+      ASSERT_EQ(finishOutputRect(t.capture), kOk);
+      EXPECT_EQ(reported, c.valid);
+      EXPECT_TRUE(test::samePlanes(lumaOf(t.capture.output), lumaOf(picture)));
+      t.capture.cropRectOut = nullptr;
+    }
+
+    ASSERT_EQ(finishOutputRect(t.capture), kOk);
+    const Image expected = *wicken::imageCreate(nullptr, c.size, kNv21);
+    ASSERT_EQ(wicken::cropAndScale(nullptr, picture, expected.record, c.valid), kOk);
+    EXPECT_TRUE(test::samePlanes(lumaOf(t.capture.output), lumaOf(expected.record)));
+  }
+}
+
+}  // namespace
+}  // namespace lowlux
