@@ -12,7 +12,7 @@ if(NOT exported STREQUAL expected)
   message(FATAL_ERROR "Exported: ${exported}\nExpected: ${expected}")
 endif()
 
-set(allowed "ld-linux.*|libc|libm|libpthread|libgcc_s|libstdc\\+\\+|libc\\+\\+(abi)?")
+set(allowed "ld-linux.*|libc|libm|libpthread|libgcc_s|libunwind|libstdc\\+\\+|libc\\+\\+(abi)?")
 if(SANITIZED)
   string(APPEND allowed "|libasan|libubsan")
 endif()
