@@ -1,9 +1,9 @@
 #include <opencv2/imgproc.hpp>
 #include <opencv2/xphoto.hpp>
 
-#include "core/block_denoiser.h"
-#include "core/median.h"
+#include "core/denoise/block_denoiser.h"
 #include "harness.h"
+#include "kernels/median.h"
 
 namespace lowlux::bench {
 

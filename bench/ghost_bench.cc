@@ -1,7 +1,7 @@
 #include <vector>
 
 #include "base/parallel.h"
-#include "core/ghost_detector.h"
+#include "core/fusion/ghost_detector.h"
 #include "harness.h"
 
 namespace lowlux::bench {

@@ -1,12 +1,12 @@
 #include <opencv2/imgproc.hpp>
 #include <vector>
 
-#include "core/frame_blend.h"
-#include "core/guided_weights.h"
-#include "core/pyramid.h"
-#include "core/pyramid_fusion.h"
-#include "core/reduced_frame.h"
+#include "core/fusion/frame_blend.h"
+#include "core/fusion/guided_weights.h"
+#include "core/fusion/pyramid_fusion.h"
+#include "core/reduce/reduced_frame.h"
 #include "harness.h"
+#include "kernels/pyramid.h"
 
 namespace lowlux::bench {
 namespace {

@@ -1,8 +1,8 @@
 #include <opencv2/imgproc.hpp>
 
-#include "core/downscale.h"
-#include "core/frame_tracker.h"
-#include "core/motion_estimation.h"
+#include "core/motion/motion_estimation.h"
+#include "core/reduce/downscale.h"
+#include "core/track/frame_tracker.h"
 #include "harness.h"
 
 namespace lowlux::bench {

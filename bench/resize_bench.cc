@@ -12,7 +12,7 @@ Image photoNv21(u32 seed) {
   Image image = *wicken::imageCreate(memory(), kFullSize, kNv21);
   for (int index = 0; index < 2; ++index) {
     const Plane<u8> plane = planeOf(image.record, index);
-    copyPlane(photoPlane(plane.size(), seed + index), plane);
+    copyPlane(photoPlane(plane.size(), seed + index).view(), plane);
   }
   return image;
 }

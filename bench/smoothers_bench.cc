@@ -15,12 +15,12 @@ constexpr Size kWorkSize{500, 375};
 
 template <typename T>
 OwnedPlane<T> photoAs(Size size, u32 seed) {
-  return mappedPlane<T>(memory(), std::identity(), photoPlane(size, seed));
+  return mappedPlane<T>(memory(), std::identity(), photoPlane(size, seed).view());
 }
 
 OwnedPlane<u8> photoMask(Size size) {
   return mappedPlane<u8>(
-      memory(), [](u8 luma) { return luma > 128 ? 255 : 0; }, photoPlane(size));
+      memory(), [](u8 luma) { return luma > 128 ? 255 : 0; }, photoPlane(size).view());
 }
 
 template <typename Guide, typename Sample, typename Sum>

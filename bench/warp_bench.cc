@@ -2,7 +2,7 @@
 #include <numbers>
 #include <opencv2/imgproc.hpp>
 
-#include "core/warp.h"
+#include "core/motion/warp.h"
 #include "harness.h"
 
 namespace lowlux::bench {
@@ -11,7 +11,7 @@ namespace lowlux::bench {
 BENCHMARK(warpImage) {
   const Image src = wicken::imageCreate(memory(), kFullSize, kNv21).value();
   const Image dst = wicken::imageCreate(memory(), kFullSize, kNv21).value();
-  copyPlane(photoPlane(kFullSize), lumaOf(src.record));
+  copyPlane(photoPlane(kFullSize).view(), lumaOf(src.record));
   fillPlane(chromaOf(src.record), 128);
 
   for (const auto& [name, degrees] :

@@ -3,8 +3,8 @@
 #include "harness.h"
 #include "imagelib/box_filter.h"
 #include "imagelib/edge_detector.h"
-#include "imagelib/min_max_filter.h"
 #include "imagelib/unsharp_mask.h"
+#include "kernels/min_max_filter.h"
 
 namespace lowlux::bench {
 namespace {
@@ -48,7 +48,7 @@ BENCHMARK(boxFilter) {
 
 BENCHMARK(boxFilterFloat) {
   constexpr int kRadius = 62;
-  const auto src = mappedPlane<float>(memory(), std::identity(), photoPlane(kQuarterSize));
+  const auto src = mappedPlane<float>(memory(), std::identity(), photoPlane(kQuarterSize).view());
   const OwnedPlane<float> dst(memory(), src.size());
   report(measure(label("boxFilter float", kRadius, src.size()),
                  [&] { wicken::boxFilter(memory(), src, dst, kRadius, kRadius, 1); }),
@@ -71,8 +71,8 @@ BENCHMARK(minMaxFilter) {
     const auto src = photoPlane(size);
     const OwnedPlane<u8> dst(memory(), size);
     const Timing dilate = measureDilate(src, dst, radius);
-    for (const auto filter : {wicken::minFilter, wicken::maxFilter}) {
-      report(measure(label(filter == wicken::minFilter ? "minFilter" : "maxFilter", radius, size),
+    for (const auto filter : {minFilter, maxFilter}) {
+      report(measure(label(filter == minFilter ? "minFilter" : "maxFilter", radius, size),
                      [&, radius = radius] { filter(memory(), src, dst, radius); }),
              dilate, 2);
     }

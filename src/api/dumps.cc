@@ -39,7 +39,7 @@ void ifMemoryAllows(Dump dump) {
 
 int strideOf(const ImageRecord& image) {
   const FormatInfo& format = formatInfoOf(image.u32Format);
-  return format.hasStride ? image.i32Pitch[0] / format.layout.bytesPerPixel : 0;
+  return format.hasStride ? image.i32Pitch[0] / layoutOf(format.code)->bytesPerPixel() : 0;
 }
 
 void set(Section& section, std::string_view key, i32 value) {
@@ -149,7 +149,7 @@ void DumpResultImage(const ImageRecord& output, u32 initMode, const TuningRecord
 bool WriteRawImage(const ImageRecord& image, const std::string& path) {
   File file = openFile(path, "wb");
   if (!file || GetImageDataSize(image) < 1 || !hasAllPlanes(image)) return false;
-  for (int plane = 0; plane < formatInfoOf(image.u32Format).layout.planes; ++plane) {
+  for (int plane = 0; plane < storedLayoutOf(image.u32Format).planes; ++plane) {
     std::fwrite(image.ppu8Plane[plane], 1, planeBytes(image, plane), file.get());
   }
   return finishWriting(std::move(file));

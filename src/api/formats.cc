@@ -6,42 +6,42 @@
 namespace lowlux {
 namespace {
 
-// Code, index, extension, {planes, bytes per pixel, chroma steps}, stride in dump names.
+// Code, index, extension, stride in dump names.
 constexpr FormatInfo kFormats[] = {
-    {0x802, 1, ".NV21", {2, 1, 1, 2}, true},
-    {0x801, 2, ".NV12", {2, 1, 1, 2}, true},
-    {0x601, 3, ".I420", {3, 1, 2, 2}, true},
-    {0x605, 4, ".YV12", {3, 1, 2, 2}, true},
-    {0x501, 5, ".YUYV", {1, 2}, true},
-    {0x603, 6, ".I422H", {3, 1, 2, 1}},
-    {0x602, 7, ".I422V", {3, 1, 1, 2}},
-    {0x604, 8, ".I444", {3, 1, 1, 1}},
-    {0x805, 9, ".NV41", {2, 1, 2, 2}},
-    {0x302, 128, ".BGRA32", {1, 4}, true},
-    {0x304, 129, ".ARGB32", {1, 4}, true},
-    {0x201, 130, ".BGR24", {1, 3}, true},
-    {0x204, 131, ".RGB24", {1, 3}, true},
-    {0x101, 132, ".B5G6R5", {1, 2}, true},
-    {0x105, 133, ".R5G6B5", {1, 2}, true},
-    {0x701, 134, ".GRAY", {1, 1}},
-    {0xC02, 135, ".GRAY16", {1, 2}},
-    {0xD01, 136, ".RAW10RGGB10"},
-    {0xD02, 137, ".RAW10GRBG10"},
-    {0xD03, 138, ".RAW10GBRG10"},
-    {0xD04, 139, ".RAW10BGGR10"},
-    {0xD05, 140, ".RAW12RGGB12"},
-    {0xD06, 141, ".RAW12GRBG12"},
-    {0xD07, 142, ".RAW12GBRG12"},
-    {0xD08, 143, ".RAW12BGGR12"},
-    {0xD09, 144, ".RAW10RGGB16", {1, 2}},
-    {0xD0A, 145, ".RAW10GRBG16", {1, 2}},
-    {0xD0B, 146, ".RAW10GBRG16", {1, 2}},
-    {0xD0C, 147, ".RAW10BGGR16", {1, 2}},
-    {0x305, 148, ".RGBA32", {1, 4}, true},
-    {0xE01, 149, ".RAW10GRAY10"},
-    {0xE81, 150, ".RAW10GRAY16", {1, 2}},
-    {0xF01, 151, ".P010_MSB", {2, 2, 1, 2}, true},
-    {0xF02, 152, ".P010_LSB", {2, 2, 1, 2}, true},
+    {kNv21, 1, ".NV21", true},
+    {kNv12, 2, ".NV12", true},
+    {kI420, 3, ".I420", true},
+    {kYv12, 4, ".YV12", true},
+    {kYuyv, 5, ".YUYV", true},
+    {kI422H, 6, ".I422H"},
+    {kI422V, 7, ".I422V"},
+    {kI444, 8, ".I444"},
+    {kNv41, 9, ".NV41"},
+    {kBgra32, 128, ".BGRA32", true},
+    {kArgb32, 129, ".ARGB32", true},
+    {kBgr24, 130, ".BGR24", true},
+    {kRgb24, 131, ".RGB24", true},
+    {kB5G6R5, 132, ".B5G6R5", true},
+    {kR5G6B5, 133, ".R5G6B5", true},
+    {kGray8, 134, ".GRAY"},
+    {kGray16, 135, ".GRAY16"},
+    {kBayer10Packed, 136, ".RAW10RGGB10"},
+    {kBayer10Packed + 1, 137, ".RAW10GRBG10"},
+    {kBayer10Packed + 2, 138, ".RAW10GBRG10"},
+    {kBayer10Packed + 3, 139, ".RAW10BGGR10"},
+    {kBayer12Packed, 140, ".RAW12RGGB12"},
+    {kBayer12Packed + 1, 141, ".RAW12GRBG12"},
+    {kBayer12Packed + 2, 142, ".RAW12GBRG12"},
+    {kBayer12Packed + 3, 143, ".RAW12BGGR12"},
+    {kBayer10, 144, ".RAW10RGGB16"},
+    {kBayer10 + 1, 145, ".RAW10GRBG16"},
+    {kBayer10 + 2, 146, ".RAW10GBRG16"},
+    {kBayer10 + 3, 147, ".RAW10BGGR16"},
+    {kRgba32, 148, ".RGBA32", true},
+    {kGray10Packed, 149, ".RAW10GRAY10"},
+    {kGray10, 150, ".RAW10GRAY16"},
+    {kP010Msb, 151, ".P010_MSB", true},
+    {kP010Lsb, 152, ".P010_LSB", true},
 };
 
 constexpr FormatInfo kUnknownFormat;
@@ -53,15 +53,23 @@ const FormatInfo& formatInfoOf(PixelFormat format) {
   return found == std::end(kFormats) ? kUnknownFormat : *found;
 }
 
+FormatLayout storedLayoutOf(PixelFormat format) {
+  if (PixelFormatToIndex(format) == 0) return {.planes = 0};
+  FormatLayout layout = *layoutOf(format);
+  if (layout.bitsPerPixel % 8 != 0) layout.planes = 0;
+  if (format == kNv41) layout.chromaStepY = 2;
+  return layout;
+}
+
 i64 planeBytes(const ImageRecord& image, int plane) {
-  const int rows = formatInfoOf(image.u32Format).layout.rows(plane, image.i32Height);
+  const int rows = storedLayoutOf(image.u32Format).rows(plane, image.i32Height);
   return i64{rows} * image.i32Pitch[plane];
 }
 
 i64 GetImageDataSize(const ImageRecord& image) {
   if (image.i32Height < 0 || image.i32Height > kLongestSide) return 0;
   i64 size = 0;
-  for (int plane = 0; plane < formatInfoOf(image.u32Format).layout.planes; ++plane) {
+  for (int plane = 0; plane < storedLayoutOf(image.u32Format).planes; ++plane) {
     if (image.i32Pitch[plane] < 0 || image.i32Pitch[plane] > kLargestPitch) return 0;
     size += planeBytes(image, plane);
   }
@@ -69,7 +77,7 @@ i64 GetImageDataSize(const ImageRecord& image) {
 }
 
 bool hasAllPlanes(const ImageRecord& image) {
-  const int planes = formatInfoOf(image.u32Format).layout.planes;
+  const int planes = storedLayoutOf(image.u32Format).planes;
   return std::count(image.ppu8Plane, image.ppu8Plane + planes, nullptr) == 0;
 }
 

@@ -16,7 +16,6 @@ struct FormatInfo {
   PixelFormat code = 0;
   FormatIndex index = 0;
   const char* extension = "";  // of a dump file, with its point
-  FormatLayout layout{0};      // no planes: neither copied nor dumped
   bool hasStride = false;      // whether dump names give the pitch in pixels, or 0
 };
 
@@ -25,6 +24,10 @@ const FormatInfo& formatInfoOf(PixelFormat format);
 
 inline FormatIndex PixelFormatToIndex(PixelFormat format) { return formatInfoOf(format).index; }
 inline const char* GetFormatExtension(PixelFormat format) { return formatInfoOf(format).extension; }
+
+// What copies and dumps take of an image: no planes of an unknown or bit-packed format, and of NV41
+// a chroma plane as high as NV21's.
+FormatLayout storedLayoutOf(PixelFormat format);
 
 // The bytes of one plane, row padding included.
 i64 planeBytes(const ImageRecord& image, int plane);

@@ -10,8 +10,6 @@
 namespace lowlux {
 namespace {
 
-constexpr PixelFormat kI422V = 0x602;
-
 Result checkPair(const ImageRecord& src, const ImageRecord& dst) {
   if (src.u32Format != dst.u32Format || sizeOf(src) != sizeOf(dst)) return kInvalidArgument;
   if (!src.ppu8Plane[0] || !dst.ppu8Plane[0]) return kInvalidArgument;
@@ -22,8 +20,7 @@ Result checkPair(const ImageRecord& src, const ImageRecord& dst) {
 
 bool rowsFitPitches(const ImageRecord& image, const FormatLayout& layout) {
   for (int plane = 0; plane < layout.planes; ++plane) {
-    const int samples = plane == 0 ? image.i32Width : image.i32Width / layout.chromaStepX;
-    if (image.i32Pitch[plane] < i64{samples} * layout.bytesPerPixel) return false;
+    if (image.i32Pitch[plane] < layout.rowBytes(plane, image.i32Width)) return false;
   }
   return true;
 }
@@ -39,7 +36,7 @@ i64 copiedBytes(const ImageRecord& image, int plane) {
 // Both copies use memmove, because the output may be one of the frames.
 Result copyKeepingPitches(const ImageRecord& src, const ImageRecord& dst) {
   if (const Result result = checkPair(src, dst); result != kOk) return result;
-  const FormatLayout& layout = formatInfoOf(src.u32Format).layout;
+  const FormatLayout layout = storedLayoutOf(src.u32Format);
   if (!rowsFitPitches(dst, layout)) return kInvalidArgument;
 
   for (int plane = 0; plane < layout.planes; ++plane) {
@@ -56,7 +53,7 @@ Result copyKeepingPitches(const ImageRecord& src, const ImageRecord& dst) {
 Result CopyImageByFormat(const ImageRecord& src, ImageRecord& dst) {
   const Result result = checkPair(src, dst);
   if (result == kInvalidArgument) return result;
-  const int planes = formatInfoOf(src.u32Format).layout.planes;
+  const int planes = storedLayoutOf(src.u32Format).planes;
   const bool hasRoom =
       std::equal(src.i32Pitch, src.i32Pitch + planes, dst.i32Pitch, std::less_equal{});
   if (!hasRoom) return copyKeepingPitches(src, dst);

@@ -6,6 +6,18 @@
 
 namespace lowlux {
 
+// A position or a displacement.
+template <typename T>
+struct Point {
+  T x = 0;
+  T y = 0;
+
+  friend constexpr Point operator+(Point a, Point b) { return {T(a.x + b.x), T(a.y + b.y)}; }
+  friend constexpr Point operator-(Point a, Point b) { return {T(a.x - b.x), T(a.y - b.y)}; }
+  friend constexpr Point operator*(Point a, T scale) { return {T(a.x * scale), T(a.y * scale)}; }
+  friend constexpr bool operator==(Point, Point) = default;
+};
+
 struct Size {
   int width = 0;
   int height = 0;
@@ -35,6 +47,9 @@ struct Rect {
   int bottom = 0;
 
   static constexpr Rect of(Size size) { return {0, 0, size.width, size.height}; }
+  static constexpr Rect at(Point<int> origin, Size size) {
+    return {origin.x, origin.y, origin.x + size.width, origin.y + size.height};
+  }
 
   constexpr int width() const { return right - left; }
   constexpr int height() const { return bottom - top; }

@@ -9,7 +9,6 @@ namespace lowlux {
 namespace {
 
 constexpr int kPitchAlignment = 4;
-constexpr PixelFormat kWidePixelFamily = 0xE;  // laid out, but never copied by region
 
 Plane<u8> regionOf(const ImageRecord& image, const FormatLayout& layout, int index,
                    const Rect& rect) {
@@ -17,8 +16,9 @@ Plane<u8> regionOf(const ImageRecord& image, const FormatLayout& layout, int ind
   i64 left = layout.rowBytes(index, rect.left);
   i64 width = layout.rowBytes(index, rect.width());
   if (layout.planes == 2 && index == 1) {
-    left = roundDown(left, 2);
-    width = std::min(roundUp(width, 2), pitch - left);
+    const int pairBytes = 2 * layout.bytesPerPixel();
+    left = roundDown(left, pairBytes);
+    width = std::min(roundUp(width, pairBytes), pitch - left);
   }
   return {image.ppu8Plane[index] + i64{layout.rows(index, rect.top)} * pitch + left,
           static_cast<int>(width), layout.rows(index, rect.height()), pitch};
@@ -27,10 +27,30 @@ Plane<u8> regionOf(const ImageRecord& image, const FormatLayout& layout, int ind
 }  // namespace
 
 Plane<u8> bytePlaneOf(const ImageRecord& image, int index) {
-  return regionOf(image, layoutOf(image.u32Format).value(), index, Rect::of(sizeOf(image)));
+  return bytePlaneOf(image, index, layoutOf(image.u32Format).value());
+}
+
+Plane<u8> bytePlaneOf(const ImageRecord& image, int index, const FormatLayout& layout) {
+  return regionOf(image, layout, index, Rect::of(sizeOf(image)));
 }
 
 namespace wicken {
+
+std::optional<FormatLayout> imageLayoutOf(PixelFormat format) {
+  switch (familyOf(format)) {
+    case familyOf(kBayer10):
+      return FormatLayout{1, 16};
+    case familyOf(kGray10):
+      return FormatLayout{1, 48};
+    case familyOf(kB5G6R5):
+    case familyOf(kBgr24):
+    case familyOf(kGray16):
+    case familyOf(kP010Msb):
+      return std::nullopt;
+    default:
+      return format == kRgba32 || format == kNv41 ? std::nullopt : layoutOf(format);
+  }
+}
 
 Result imageLayout(ImageRecord& image, Size size, PixelFormat format,
                    std::array<int, 3>& planeRows) {
@@ -39,7 +59,7 @@ Result imageLayout(ImageRecord& image, Size size, PixelFormat format,
   std::ranges::fill(image.i32Pitch, 0);
   planeRows = {};
 
-  const auto layout = layoutOf(format);
+  const auto layout = imageLayoutOf(format);
   if (!layout) return kUnsupported;
   if (size.width < 0 || size.height < 0) return kInvalidArgument;
   for (int index = 0; index < layout->planes; ++index) {
@@ -65,26 +85,26 @@ std::optional<Image> imageCreate(MemoryManager* memory, Size size, PixelFormat f
   return Image{record, std::move(pixels)};
 }
 
-Result imageCopyRegion(const ImageRecord& dst, const Rect& dstRect, const ImageRecord& src,
-                       const Rect& srcRect) {
+Result imageCopyRegion(const ImageRecord& src, const Rect& srcRect, const ImageRecord& dst,
+                       const Rect& dstRect) {
   if (dst.u32Format != src.u32Format || !dstRect.liesIn(sizeOf(dst)) ||
       !srcRect.liesIn(sizeOf(src)) || dstRect.size() != srcRect.size()) {
     return kInvalidArgument;
   }
-  const auto layout = layoutOf(src.u32Format);
-  if (!layout || src.u32Format >> 8 == kWidePixelFamily) return kUnsupported;
+  const auto layout = imageLayoutOf(src.u32Format);
+  if (!layout || familyOf(src.u32Format) == familyOf(kGray10)) return kUnsupported;
 
   for (int index = 0; index < layout->planes; ++index) {
     const Plane<u8> from = regionOf(src, *layout, index, srcRect);
     Plane<u8> to = regionOf(dst, *layout, index, dstRect);
     to.width = std::min(to.width, from.width);
-    copyPlane(from, to);
+    copyPlane(from.crop(Rect::of(to.size())), to);
   }
   return kOk;
 }
 
-Result imageCopy(const ImageRecord& dst, const ImageRecord& src) {
-  return imageCopyRegion(dst, Rect::of(sizeOf(dst)), src, Rect::of(sizeOf(src)));
+Result imageCopy(const ImageRecord& src, const ImageRecord& dst) {
+  return imageCopyRegion(src, Rect::of(sizeOf(src)), dst, Rect::of(sizeOf(dst)));
 }
 
 }  // namespace wicken

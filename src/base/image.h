@@ -22,9 +22,10 @@ constexpr ImageRecord withSize(ImageRecord image, Size size) {
   return image;
 }
 
-// One plane of an image whose format has a layout. A plane of chroma pairs is two samples wide
+// One plane of an image of any format. A plane of chroma pairs is two samples wide
 // per pair; of an odd-sized image it includes the last pair as far as the pitch holds it.
 Plane<u8> bytePlaneOf(const ImageRecord& image, int index);
+Plane<u8> bytePlaneOf(const ImageRecord& image, int index, const FormatLayout& layout);
 
 template <typename T = u8>
 Plane<T> planeOf(const ImageRecord& image, int index) {
@@ -50,6 +51,10 @@ struct Image {
 
 namespace wicken {
 
+// How the operations below, and the shifted copy, lay a format out; nothing for one they refuse.
+// Raw formats get room for 2 bytes a pixel, or 6 when grey, however they are packed.
+std::optional<FormatLayout> imageLayoutOf(PixelFormat format);
+
 // Sets format, size and pitches (multiples of 4) and gives each plane's rows. kUnsupported for a
 // format without layout, kInvalidArgument for a negative size or a pitch beyond 32 bits.
 [[nodiscard]] Result imageLayout(ImageRecord& image, Size size, PixelFormat format,
@@ -60,9 +65,9 @@ std::optional<Image> imageCreate(MemoryManager* memory, Size size, PixelFormat f
 
 // Copies between rectangles of one size, chroma pairs whole. kInvalidArgument when the formats
 // or sizes differ or a rectangle leaves its image; kUnsupported writes nothing.
-[[nodiscard]] Result imageCopyRegion(const ImageRecord& dst, const Rect& dstRect,
-                                     const ImageRecord& src, const Rect& srcRect);
-[[nodiscard]] Result imageCopy(const ImageRecord& dst, const ImageRecord& src);
+[[nodiscard]] Result imageCopyRegion(const ImageRecord& src, const Rect& srcRect,
+                                     const ImageRecord& dst, const Rect& dstRect);
+[[nodiscard]] Result imageCopy(const ImageRecord& src, const ImageRecord& dst);
 
 }  // namespace wicken
 }  // namespace lowlux

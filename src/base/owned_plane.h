@@ -16,7 +16,7 @@ class OwnedPlane : public Plane<T> {
   OwnedPlane() = default;
   // The samples are not cleared.
   OwnedPlane(MemoryManager* memory, Size size) : samples_(memory, size.area()) {
-    view() = {samples_.data(), size.width, size.height, size.width};
+    Plane<T>::operator=({samples_.data(), size.width, size.height, size.width});
   }
   OwnedPlane(MemoryManager* memory, Size size, T value) : OwnedPlane(memory, size) {
     fillPlane(view(), value);
@@ -24,14 +24,21 @@ class OwnedPlane : public Plane<T> {
 
   OwnedPlane(OwnedPlane&& other) noexcept { *this = std::move(other); }
   OwnedPlane& operator=(OwnedPlane&& other) noexcept {
-    view() = std::exchange(other.view(), {});
+    Plane<T>::operator=(std::exchange<Plane<T>>(other, {}));
     samples_ = std::move(other.samples_);
     return *this;
   }
 
- private:
-  Plane<T>& view() { return *this; }
+  // A temporary owner converts to no Plane by itself. Where the view ends with the statement, as an
+  // argument does, say so with this.
+  Plane<T> view() const { return *this; }
 
+  Plane<T> crop(const Rect& rect) const& { return Plane<T>::crop(rect); }
+  Plane<T> rows(Range range) const& { return Plane<T>::rows(range); }
+  void crop(const Rect&) const&& = delete;
+  void rows(Range) const&& = delete;
+
+ private:
   Buffer<T> samples_;
 };
 

@@ -15,6 +15,7 @@ namespace {
 
 // 0 outside any WorkerBudget.
 thread_local int threadBudget = 0;
+thread_local const LentThreads* lentThreads = nullptr;
 
 int availableWorkers() {
   if (threadBudget > 0) return threadBudget;
@@ -30,6 +31,8 @@ void runParts(int count, FunctionRef<void(int)> part) {
   if (count == 1) return part(0);
 
   const int budget = availableWorkers();
+  if (lentThreads && budget > 1) return lentThreads->run(count, part);
+
   const int workers = std::min(budget, count);
   PartQueue queue(count, part);
   const auto work = [&] { queue.drain(budget / workers); };
@@ -54,6 +57,10 @@ void wicken::parallelFor(Range range, int parts, FunctionRef<void(Range)> body) 
     body({begin, begin + std::min(step, range.end - begin)});
   });
 }
+
+LentThreads::LentThreads() : previous_(std::exchange(lentThreads, this)) {}
+
+LentThreads::~LentThreads() { lentThreads = previous_; }
 
 WorkerBudget::WorkerBudget(int workers) : previous_(std::exchange(threadBudget, workers)) {}
 

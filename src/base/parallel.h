@@ -28,6 +28,23 @@ void parallelFor(Range range, int parts, FunctionRef<void(Range)> body);
 
 using wicken::parallelFor;
 
+// Threads that are there already. While one of these lives, runParts hands the parts of calls from
+// this thread to it and starts no thread of its own.
+class LentThreads {
+ public:
+  LentThreads(const LentThreads&) = delete;
+  LentThreads& operator=(const LentThreads&) = delete;
+
+  virtual void run(int count, FunctionRef<void(int)> part) const = 0;
+
+ protected:
+  LentThreads();
+  ~LentThreads();
+
+ private:
+  const LentThreads* previous_;
+};
+
 // While it lives, calls from this thread use up to `workers` threads, whatever the machine has.
 class WorkerBudget {
  public:

@@ -9,6 +9,9 @@
 
 namespace lowlux {
 
+template <typename T>
+class OwnedPlane;
+
 // A view of rows of samples. It never owns them, and is passed by value.
 template <typename T>
 struct Plane {
@@ -16,6 +19,17 @@ struct Plane {
   int width = 0;
   int height = 0;
   int pitch = 0;  // in samples
+
+  constexpr Plane() = default;
+  constexpr Plane(T* first, int columns, int rowCount, int rowPitch)
+      : data(first), width(columns), height(rowCount), pitch(rowPitch) {}
+  // A writable plane converts to one that is only read.
+  template <typename Writable>
+  requires std::is_same_v<const Writable, T>
+  constexpr Plane(const Plane<Writable>& plane)
+      : Plane(plane.data, plane.width, plane.height, plane.pitch) {}
+  // The view would outlive its samples: give the owner a name, or see OwnedPlane::view.
+  Plane(const OwnedPlane<std::remove_const_t<T>>&&) = delete;
 
   T* row(int y) const { return data + std::ptrdiff_t{y} * pitch; }
   T& at(int x, int y) const { return row(y)[x]; }
@@ -29,8 +43,6 @@ struct Plane {
     return {row(rect.top) + rect.left, rect.width(), rect.height(), pitch};
   }
   Plane rows(Range range) const { return {row(range.begin), width, range.size(), pitch}; }
-
-  operator Plane<const T>() const { return {data, width, height, pitch}; }
 };
 
 // A plane that is only read. In a template it takes no part in deducing T, so that a writable

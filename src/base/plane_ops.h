@@ -2,6 +2,7 @@
 #pragma once
 
 #include <algorithm>
+#include <cassert>
 
 #include "base/memory/memory_manager.h"
 #include "base/plane.h"
@@ -24,6 +25,7 @@ void fillPlane(Plane<T> plane, std::type_identity_t<T> value) {
 // Copying a plane onto itself does nothing; otherwise the two must not overlap.
 template <typename T>
 void copyPlane(ConstPlane<T> src, Plane<T> dst) {
+  assert(src.size() == dst.size());
   if (src.data == dst.data || dst.empty()) return;
   for (int y = 0; y < dst.height; ++y) MMemCpy(dst.row(y), src.row(y), dst.width * sizeof(T));
 }
@@ -39,12 +41,14 @@ void mapRow(T* dst, int width, Formula formula, const Sources*... sources) {
 // free of side effects; capture its constants by value and the loop vectorises.
 template <typename T, typename Formula, typename... Sources>
 void mapSamples(Plane<T> dst, Formula formula, Plane<Sources>... sources) {
+  assert(((sources.size() == dst.size()) && ...));
   for (int y = 0; y < dst.height; ++y) mapRow(dst.row(y), dst.width, formula, sources.row(y)...);
 }
 
 // Calls visit(first(x, y), others(x, y)...) with references to the samples, in reading order.
 template <typename Visit, typename First, typename... Others>
 void forEachSample(Visit&& visit, Plane<First> first, Plane<Others>... others) {
+  assert(((others.size() == first.size()) && ...));
   const auto visitRow = [&visit, width = first.width](auto*... rows) {
     for (int x = 0; x < width; ++x) visit(rows[x]...);
   };

@@ -21,16 +21,12 @@ using FaceDetectorHandle = std::unique_ptr<FaceDetector, FaceDetectorUninit>;
 
 // Positions are in pixels of the image.
 struct DetectedFace {
-  struct Landmark {
-    i32 x, y;
-  };
-
   FaceRect rcFace{};
   OrientationCode lfaceOrient = OrientationCode::k0;
   i32 lfaceID = 0;       // 0 without tracking
   float ffaceScore = 0;  // 0..1
   i32 lfaceRoll = 0;     // degrees, 0..360
-  std::array<Landmark, 5> ptfaceLandmark{};
+  std::array<Point<i32>, 5> ptfaceLandmark{};
   bool lfaceAspect = false;  // the detected box was more than twice as long as wide
 };
 

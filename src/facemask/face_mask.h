@@ -28,7 +28,7 @@ enum FaceMaskStatus {
 };
 
 enum class MaskFormat {
-  kYuyv = 33,
+  kPacked422 = 33,
   kVu420 = 48,  // NV21
   kUv420 = 49,  // NV12
   kPlanar420 = 50,
@@ -45,9 +45,7 @@ struct MaskImage {
 
 using MaskPlaneView = Plane<u8>;
 
-struct MaskPoint {
-  i32 x, y;
-};
+using MaskPoint = Point<i32>;
 // None, 4, 16 or 95 points.
 using FaceMaskLandmarkSet = std::span<const MaskPoint>;
 

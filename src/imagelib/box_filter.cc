@@ -3,7 +3,7 @@
 #include <array>
 #include <cmath>
 
-#include "imagelib/window_sums.h"
+#include "kernels/window_sums.h"
 
 namespace lowlux::wicken {
 namespace {

@@ -85,7 +85,7 @@ Result cropAndScale(MemoryManager* memory, const ImageRecord& src, const ImageRe
   if (dst.u32Format != format || sizeOf(dst) != size) return kInvalidArgument;
 
   rect = rect.intersected(Rect::of(size));
-  if (rect == Rect::of(size)) return imageCopy(dst, src);
+  if (rect == Rect::of(size)) return imageCopy(src, dst);
   if (rect.empty()) return kInvalidArgument;
   rect = trimmedToAspect(rect, size);
   if (std::min(rect.width(), rect.height()) < kSmallestScaledSide) return kInvalidArgument;

@@ -15,13 +15,13 @@ constexpr ByteOrder kPairsExchanged{1, 0, 3, 2};
 constexpr ByteOrder kLumaFirstOrders[] = {{0, -1, 2, 1}, {0, 3, 2, 1}};
 constexpr ByteOrder kChromaFirstOrders[] = {{-2, 1, 0, 3}, {2, 1, 0, 3}};
 
-constexpr bool isPackedLumaFirst(PixelFormat format) { return format == 0x501 || format == 0x502; }
+constexpr bool isPackedLumaFirst(PixelFormat format) { return format == kYuyv || format == kYvyu; }
 constexpr bool isPackedChromaFirst(PixelFormat format) {
-  return format == 0x503 || format == 0x504;
+  return format == kUyvy || format == kVyuy;
 }
 constexpr bool isShiftable(PixelFormat format) {
-  const PixelFormat family = format >> 8;
-  return family == 0x5 ? isPackedLumaFirst(format) || isPackedChromaFirst(format) : family != 0xD;
+  if (familyOf(format) != familyOf(kYuyv)) return familyOf(format) != familyOf(kBayer10);
+  return isPackedLumaFirst(format) || isPackedChromaFirst(format);
 }
 
 // The bytes `to` of one plane, and where they start in the other.
@@ -33,15 +33,15 @@ struct Move {
   int fromY;
 };
 
-Move moveOfPlane(const ImageRecord& dst, const Rect& dstRect, const ImageRecord& src,
-                 const Rect& srcRect, const FormatLayout& layout, int index) {
+Move moveOfPlane(const ImageRecord& src, const Rect& srcRect, const ImageRecord& dst,
+                 const Rect& dstRect, const FormatLayout& layout, int index) {
   const int stepX = index == 0 ? 1 : layout.chromaStepX;
   const int stepY = index == 0 ? 1 : layout.chromaStepY;
   const auto byteOf = [&](int x) { return static_cast<int>(layout.rowBytes(index, x)); };
   const Rect to{byteOf(roundUp(dstRect.left, stepX)), ceilDiv(dstRect.top, stepY),
                 byteOf(dstRect.right), dstRect.bottom / stepY};
-  return {bytePlaneOf(dst, index), to, bytePlaneOf(src, index), byteOf(srcRect.left),
-          srcRect.top / stepY};
+  return {bytePlaneOf(dst, index, layout), to, bytePlaneOf(src, index, layout),
+          byteOf(srcRect.left), srcRect.top / stepY};
 }
 
 void copyStraight(const Move& move) {
@@ -65,20 +65,20 @@ void copyReordered(const Move& move, ByteOrder order) {
 
 }  // namespace
 
-Result imageCopyShifted(const ImageRecord& dst, const Rect& dstRect, const ImageRecord& src,
-                        const Rect& srcRect) {
+Result imageCopyShifted(const ImageRecord& src, const Rect& srcRect, const ImageRecord& dst,
+                        const Rect& dstRect) {
   const PixelFormat format = src.u32Format;
   if (dst.u32Format != format || !dstRect.liesIn(sizeOf(dst)) || !srcRect.liesIn(sizeOf(src)) ||
       dstRect.size() != srcRect.size()) {
     return kInvalidArgument;
   }
-  const auto layout = layoutOf(format);
+  const auto layout = imageLayoutOf(format);
   if (!layout || !isShiftable(format)) return kUnsupported;
 
   const int dstParity = dstRect.left % 2;
   const bool oddShift = dstParity != srcRect.left % 2;
   for (int index = 0; index < layout->planes; ++index) {
-    Move move = moveOfPlane(dst, dstRect, src, srcRect, *layout, index);
+    Move move = moveOfPlane(src, srcRect, dst, dstRect, *layout, index);
     if (move.to.empty()) continue;
     const bool chromaPairs = layout->planes == 2 && index == 1;
     if (oddShift && isPackedLumaFirst(format)) {

@@ -2,7 +2,7 @@
 
 #include <cmath>
 
-#include "imagelib/window_sums.h"
+#include "kernels/window_sums.h"
 
 namespace lowlux::wicken {
 namespace {

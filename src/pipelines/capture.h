@@ -8,9 +8,9 @@
 
 #include "base/image.h"
 #include "base/owned_plane.h"
-#include "core/brightness_map.h"
-#include "core/motion_model.h"
-#include "core/reduced_frame.h"
+#include "core/motion/motion_model.h"
+#include "core/reduce/reduced_frame.h"
+#include "core/tones/brightness_map.h"
 #include "pipelines/request.h"
 #include "pipelines/traits.h"
 

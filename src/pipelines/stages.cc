@@ -1,6 +1,6 @@
 #include "pipelines/stages.h"
 
-#include "core/saturation.h"
+#include "core/tones/saturation.h"
 #include "pipelines/align/brightness_matching.h"
 #include "pipelines/align/motion_mask.h"
 #include "pipelines/align/reference_group.h"

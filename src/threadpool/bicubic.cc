@@ -16,13 +16,13 @@ i16 keysWeight(int distance) {
   return truncateTo<i16>(kCubicPhases * weight + 0.5);
 }
 
-struct Position {
+struct SourcePosition {
   int index;
   int phase;
 };
 
 // Where step `i` of `steps` falls on a stretch of the source.
-Position positionOf(int i, int steps, Range stretch) {
+SourcePosition positionOf(int i, int steps, Range stretch) {
   const float scale = float(stretch.size()) / float(steps);
   const float position = std::fma(float(i), scale, float(stretch.begin));
   const int index = truncateTo<int>(position);
@@ -53,7 +53,7 @@ BicubicScaler::BicubicScaler(MemoryManager* memory, ConstPlane<u8> src, const Re
       columns_(memory, dst.width),
       weights_(memory, {dst.width, kTaps}) {
   for (int x = 0; x < dst.width; ++x) {
-    const Position position = positionOf(x, dst.width, {span.left, span.right});
+    const SourcePosition position = positionOf(x, dst.width, {span.left, span.right});
     columns_[x] = std::min(position.index, src.width);
     const auto weights = ResizeCubicWeights(position.phase);
     for (int tap = 0; tap < kTaps; ++tap) weights_.at(x, tap) = weights[tap];
@@ -63,7 +63,7 @@ BicubicScaler::BicubicScaler(MemoryManager* memory, ConstPlane<u8> src, const Re
 void BicubicScaler::scaleRows(Range rows, Window& window) const {
   const auto filter = [this](const u8* samples, i32* out) { filterRow(samples, out); };
   for (int y = rows.begin; y < rows.end; ++y) {
-    const Position position = positionOf(y, dst_.height, {span_.top, span_.bottom});
+    const SourcePosition position = positionOf(y, dst_.height, {span_.top, span_.bottom});
     filterColumns(window.around(position.index, filter), ResizeCubicWeights(position.phase),
                   dst_.row(y), dst_.width);
   }

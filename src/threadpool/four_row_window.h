@@ -4,6 +4,7 @@
 #include <array>
 
 #include "base/owned_plane.h"
+#include "kernels/border.h"
 
 namespace lowlux {
 
@@ -35,9 +36,9 @@ class FourRowWindow {
   T* slot(int y) const { return ring_.row(y & 3); }
 
   const u8* paddedRow(int y) {
-    const u8* row = src_.clampedRow(y);
-    u8* samples = std::fill_n(padded_.data(), kPadLeft, row[0]);
-    std::fill_n(std::copy_n(row, src_.width, samples), kPadRight, row[src_.width - 1]);
+    u8* samples = padded_.data() + kPadLeft;
+    std::copy_n(src_.clampedRow(y), src_.width, samples);
+    extendRow(samples, src_.width, kPadLeft, kPadRight, Border::kRepeat);
     return samples;
   }
 

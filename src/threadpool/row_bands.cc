@@ -31,11 +31,18 @@ void runBands(ThreadPool* pool, int count, FunctionRef<void(int)> band) {
   bands.rethrowFailure();
 }
 
-void runRowBands(ThreadPool* pool, int height, int count, FunctionRef<void(int, Range)> band) {
+void runRowBands(ThreadPool* pool, int height, int count, FunctionRef<void(int, Range)> band,
+                 int alignment) {
   runBands(pool, count, [&](int index) {
-    const int step = roundUp(height / count, 2);
+    const int step = roundUp(height / count, alignment);
     const int end = index == count - 1 ? height : std::min((index + 1) * step, height);
     if (index * step < end) band(index, {index * step, end});
+  });
+}
+
+void runRowBands(ThreadPool* pool, std::span<const int> cuts, FunctionRef<void(int, Range)> band) {
+  runBands(pool, static_cast<int>(cuts.size()) - 1, [&](int index) {
+    if (cuts[index] < cuts[index + 1]) band(index, {cuts[index], cuts[index + 1]});
   });
 }
 

@@ -1,7 +1,10 @@
 #pragma once
 
+#include <span>
+
 #include "base/function_ref.h"
 #include "base/geometry.h"
+#include "base/parallel.h"
 #include "threadpool/thread_pool.h"
 
 namespace lowlux {
@@ -11,8 +14,23 @@ namespace lowlux {
 // first exception that a band throws cancels the bands not yet begun and reaches the caller.
 void runBands(ThreadPool* pool, int count, FunctionRef<void(int)> band);
 
-// Cuts `height` rows into `count` bands that start on even rows, the last taking what remains, and
-// calls band(index, rows) as runBands does for those that are not empty.
-void runRowBands(ThreadPool* pool, int height, int count, FunctionRef<void(int, Range)> band);
+// Cuts `height` rows into `count` bands of height / count rows, rounded up to `alignment`, the last
+// taking what remains. Calls band(index, rows) as runBands does for those that are not empty.
+void runRowBands(ThreadPool* pool, int height, int count, FunctionRef<void(int, Range)> band,
+                 int alignment = 2);
+
+// The same for the bands cuts[0] .. cuts[1], cuts[1] .. cuts[2] and so on.
+void runRowBands(ThreadPool* pool, std::span<const int> cuts, FunctionRef<void(int, Range)> band);
+
+// While it lives, runParts and the shared kernels, called from this thread, run as bands of `pool`.
+class LentPool final : LentThreads {
+ public:
+  explicit LentPool(ThreadPool* pool) : pool_(pool) {}
+
+ private:
+  void run(int count, FunctionRef<void(int)> part) const override { runBands(pool_, count, part); }
+
+  ThreadPool* pool_;
+};
 
 }  // namespace lowlux

@@ -25,6 +25,25 @@ Image randomImage(Size size, PixelFormat format) {
   return image;
 }
 
+TEST(PlaneOf, GivesTheBytesThatHoldPixelsInEveryFormat) {
+  const struct {
+    PixelFormat format;
+    int index;
+    Size bytes;
+  } cases[] = {
+      {kR5G6B5, 0, {16, 4}},       {kBgr24, 0, {24, 4}},
+      {kRgba32, 0, {32, 4}},       {kI422H, 2, {4, 4}},
+      {kNv41, 1, {4, 1}},          {kP010Lsb, 0, {16, 4}},
+      {kP010Msb, 1, {16, 2}},      {kGray10, 0, {16, 4}},
+      {kGray10Packed, 0, {10, 4}}, {kBayer12Packed + 3, 0, {12, 4}},
+  };
+  u8 pixels[1];
+  for (const auto& c : cases) {
+    const ImageRecord image{c.format, 8, 4, {pixels, pixels, pixels}, {40, 40, 40}};
+    EXPECT_EQ(planeOf(image, c.index).size(), c.bytes) << c.format;
+  }
+}
+
 TEST(ImageCreate, PutsThePlanesBackToBackWithPitchesOfFourBytes) {
   const struct {
     std::vector<PixelFormat> formats;
@@ -88,11 +107,13 @@ TEST(ImageCopyRegion, CopiesTheRectangleOfEveryPlaneAndNothingElse) {
     SCOPED_TRACE(c.format);
     const Image src = randomImage({10, 8}, c.format);
     const Image dst = blankImage({16, 6}, c.format);
-    ASSERT_EQ(imageCopyRegion(dst.record, Rect::of(c.rect.size()), src.record, c.rect), kOk);
+    ASSERT_EQ(imageCopyRegion(src.record, c.rect, dst.record, Rect::of(c.rect.size())), kOk);
     i64 copied = 0;
     for (int i = 0; i < std::ssize(c.bytes); ++i) {
-      EXPECT_TRUE(test::samePlanes(planeOf(dst.record, i).crop(Rect::of(c.bytes[i].size())),
-                                   planeOf(src.record, i).crop(c.bytes[i])));
+      const FormatLayout layout = *imageLayoutOf(c.format);
+      EXPECT_TRUE(
+          test::samePlanes(bytePlaneOf(dst.record, i, layout).crop(Rect::of(c.bytes[i].size())),
+                           bytePlaneOf(src.record, i, layout).crop(c.bytes[i])));
       copied += c.bytes[i].size().area();
     }
     EXPECT_EQ(std::ranges::count(dst.pixels, 0), std::ssize(dst.pixels) - copied);
@@ -104,7 +125,7 @@ TEST(ImageCopy, TakesTheLastPairOfAnOddWidthAsFarAsBothPitchesHoldIt) {
   for (const int pitch : {5, 8}) {
     Image dst = blankImage({5, 3}, kNv21);
     dst.record.i32Pitch[1] = pitch;
-    ASSERT_EQ(imageCopy(dst.record, src.record), kOk);
+    ASSERT_EQ(imageCopy(src.record, dst.record), kOk);
     EXPECT_EQ(dst.record.ppu8Plane[1][5], pitch > 5 ? src.record.ppu8Plane[1][5] : 0);
   }
 }
@@ -128,7 +149,7 @@ TEST(ImageCopyRegion, WritesNothingWhenItRefuses) {
     Image dst = blankImage({8, 8}, kNv21);
     src.record.u32Format = c.from;
     dst.record.u32Format = c.to;
-    EXPECT_EQ(imageCopyRegion(dst.record, c.dstRect, src.record, c.srcRect), c.result);
+    EXPECT_EQ(imageCopyRegion(src.record, c.srcRect, dst.record, c.dstRect), c.result);
     EXPECT_EQ(std::ranges::max(dst.pixels), 0);
   }
 }

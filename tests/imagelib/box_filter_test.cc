@@ -1,6 +1,6 @@
 #include "imagelib/box_filter.h"
 
-#include "imagelib/window_sums.h"
+#include "kernels/window_sums.h"
 #include "support/planes.h"
 #include "support/test_memory.h"
 

@@ -36,7 +36,8 @@ TEST(Components, LabelsSmallPictures) {
       {"too many labels", {.value = 1, .maximumCount = 32769}, {"1"}, {"."}},
   };
   for (const auto& [name, params, mask, labels] : cases) {
-    EXPECT_TRUE(samePlanes(componentsLabel(nullptr, planeOf(mask), params).labels, planeOf(labels)))
+    EXPECT_TRUE(
+        samePlanes(componentsLabel(nullptr, planeOf(mask).view(), params).labels, planeOf(labels)))
         << name;
   }
 }

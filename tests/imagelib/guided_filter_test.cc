@@ -51,9 +51,10 @@ GuidedCoefficients slowFits(Plane<Guide> guide, Plane<Sample> src,
     b = (selfGuided ? (1 - slope) * i : p - slope * i) * inv;
   };
   GuidedCoefficients fits{{nullptr, src.size()}, {nullptr, src.size()}};
-  forEachSample(fit, fits.a, fits.b, sums([](Sum i, Sum) { return i; }),
-                sums([](Sum i, Sum) { return i * i; }), sums([](Sum, Sum p) { return p; }),
-                sums([](Sum i, Sum p) { return i * p; }));
+  forEachSample(fit, fits.a, fits.b, sums([](Sum i, Sum) { return i; }).view(),
+                sums([](Sum i, Sum) { return i * i; }).view(),
+                sums([](Sum, Sum p) { return p; }).view(),
+                sums([](Sum i, Sum p) { return i * p; }).view());
   return fits;
 }
 
@@ -69,7 +70,7 @@ OwnedPlane<Sample> slowOutput(Plane<Guide> guide, const GuidedCoefficients& fits
     const float v = std::clamp<float>((b + a * i) * inv, params.lower, params.upper);
     return std::is_integral_v<Sample> ? std::trunc(v + (v > 0 ? 0.5f : -0.5f)) : v;
   };
-  return mappedPlane<Sample>(nullptr, output, sums(fits.a), sums(fits.b), guide);
+  return mappedPlane<Sample>(nullptr, output, sums(fits.a).view(), sums(fits.b).view(), guide);
 }
 
 template <typename Sum, typename Guide, typename Sample>
@@ -133,7 +134,8 @@ TEST(GuidedFilter, TheLargestSamplesNeitherOverflowNorWrap) {
   const Size size{33, 33};
   constexpr i32 kLargest = std::numeric_limits<i32>::max();
   const auto plane = flatPlane<i32>(size, kLargest);
-  guidedFilterS32(nullptr, flatPlane<i16>(size, 32767), plane, plane, {.radius = 15, .eps = 4000});
+  guidedFilterS32(nullptr, flatPlane<i16>(size, 32767).view(), plane, plane,
+                  {.radius = 15, .eps = 4000});
   EXPECT_TRUE(samePlanes(plane, flatPlane<i32>(size, kLargest), 1000));
 }
 

@@ -30,7 +30,7 @@ TEST(ResizeBilinear, AlignsCentresRepeatsEdgesAndPrefiltersOnlyWhenBothSidesShri
     test::TestMemory memory;
     const auto expected = test::planeFromRows(c.expected);
     EXPECT_TRUE(test::samePlanes(
-        resizeBilinearU8(&memory, test::planeFromRows(c.src), expected.size(), c.prefilter),
+        resizeBilinearU8(&memory, test::planeFromRows(c.src).view(), expected.size(), c.prefilter),
         expected));
   }
 }

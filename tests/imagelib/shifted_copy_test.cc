@@ -14,7 +14,7 @@ struct TightImage {
   template <typename Formula>
   TightImage(PixelFormat format, Size size, Formula formula)
       : record{format, size.width, size.height, {}, {}} {
-    const FormatLayout layout = layoutOf(format).value();
+    const FormatLayout layout = imageLayoutOf(format).value();
     for (int i = 0; i < layout.planes; ++i) {
       const Size bytes{static_cast<int>(layout.rowBytes(i, size.width)),
                        layout.rows(i, size.height)};
@@ -63,7 +63,7 @@ TEST(ImageCopyShifted, MovesTheLastPlaneByTheRuleOfItsFormat) {
   for (const auto& c : cases) {
     SCOPED_TRACE(&c - cases);
     const TightImage src(c.format, c.size, label), dst(c.format, c.size, blank);
-    ASSERT_EQ(imageCopyShifted(dst.record, c.to, src.record, c.from), kOk);
+    ASSERT_EQ(imageCopyShifted(src.record, c.from, dst.record, c.to), kOk);
     EXPECT_TRUE(test::samePlanes(dst.planes.back(), test::planeFromRows(c.expected)));
     if (dst.planes.size() == 1) continue;
     EXPECT_TRUE(test::samePlanes(dst.planes[0].crop(c.to), src.planes[0].crop(c.from)));
@@ -87,7 +87,7 @@ TEST(ImageCopyShifted, RefusesBeforeItWrites) {
   for (const auto& c : cases) {
     SCOPED_TRACE(&c - cases);
     const TightImage src(c.srcFormat, {4, 4}, label), dst(c.dstFormat, {4, 4}, blank);
-    EXPECT_EQ(imageCopyShifted(dst.record, c.to, src.record, c.from), c.result);
+    EXPECT_EQ(imageCopyShifted(src.record, c.from, dst.record, c.to), c.result);
     EXPECT_TRUE(test::samePlanes(dst.planes[0], test::flatPlane<u8>(dst.planes[0].size(), 0)));
   }
 }

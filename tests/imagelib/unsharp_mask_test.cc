@@ -1,6 +1,6 @@
 #include "imagelib/unsharp_mask.h"
 
-#include "imagelib/window_sums.h"
+#include "kernels/window_sums.h"
 #include "support/planes.h"
 #include "support/test_memory.h"
 
@@ -69,7 +69,7 @@ TEST(UnsharpMask, RefusesBadRadii) {
   const std::pair<Size, int> cases[] = {{{30, 30}, 9}, {{30, 7}, 3}, {{30, 30}, -1}};
   for (const auto& [size, radius] : cases) {
     const auto dst = flatPlane<u8>(size, 5);
-    sharpenUnsharpMask(nullptr, flatPlane<u8>(size, 99), dst, radius, 100);
+    sharpenUnsharpMask(nullptr, flatPlane<u8>(size, 99).view(), dst, radius, 100);
     EXPECT_TRUE(samePlanes(dst, flatPlane<u8>(size, 5)));
   }
 }

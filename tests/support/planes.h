@@ -64,7 +64,8 @@ OwnedPlane<T> planeFromRows(const std::vector<std::vector<T>>& rows) {
 
 // EXPECT_TRUE(samePlanes(actual, expected)) names the first sample that differs.
 template <typename A, typename B>
-testing::AssertionResult samePlanes(Plane<A> actual, Plane<B> expected, double tolerance = 0) {
+testing::AssertionResult samePlanes(const Plane<A>& actual, const Plane<B>& expected,
+                                    double tolerance = 0) {
   if (actual.size() != expected.size()) {
     return testing::AssertionFailure()
            << "size " << actual.width << " x " << actual.height << ", expected " << expected.width

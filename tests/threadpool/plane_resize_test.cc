@@ -84,7 +84,7 @@ TEST(ResizePlane, DoublingMatchesTheObviousForm) {
     const auto src = test::randomPlane<u8>(size, 0, 255);
     const auto dst = test::flatPlane<u8>({2 * size.width, 2 * size.height}, 0);
     ASSERT_EQ(ResizePlaneParallel(nullptr, src, dst, {0, 0, size.width, 0}), kOk);
-    EXPECT_TRUE(samePlanes(dst, doubledAndTransposed(doubledAndTransposed(src))));
+    EXPECT_TRUE(samePlanes(dst, doubledAndTransposed(doubledAndTransposed(src).view())));
   }
 }
 
@@ -109,7 +109,7 @@ TEST(ResizePlane, RefusesTinySizesAndCropsOutsideTheSource) {
   };
   for (const auto& c : cases) {
     const auto dst = test::flatPlane<u8>(c.to, 0);
-    EXPECT_EQ(ResizePlaneParallel(nullptr, test::flatPlane<u8>(c.from, 9), dst, c.crop),
+    EXPECT_EQ(ResizePlaneParallel(nullptr, test::flatPlane<u8>(c.from, 9).view(), dst, c.crop),
               kInvalidArgument);
     EXPECT_TRUE(samePlanes(dst, test::flatPlane<u8>(c.to, 0)));
   }

@@ -117,6 +117,27 @@ TEST(RowBands, CoverEveryRowOnceFromEvenRows) {
   }
 }
 
+TEST(RowBands, KeepTheirAlignmentOrTheGivenCuts) {
+  std::vector<Range> bands;
+  const auto note = [&](int, Range rows) { bands.push_back(rows); };
+  runRowBands(nullptr, 23, 4, note, 8);
+  runRowBands(nullptr, std::array{1, 4, 4, 9}, note);
+  EXPECT_EQ(bands, (std::vector<Range>{{0, 8}, {8, 16}, {16, 23}, {1, 4}, {4, 9}}));
+}
+
+TEST(LentPool, RunsThePartsForAsLongAsItLives) {
+  const OwnedThreadPool pool = ThreadPool_Create(3, kEightProcessors);
+  const WorkerBudget budget(kParts);
+  std::atomic<int> onPool = 0;
+  const auto part = [&](int) { onPool += ThreadPool_IsWorkerThread(*pool); };
+  {
+    const LentPool lent(pool.get());
+    runParts(5, part);
+  }
+  runParts(5, part);
+  EXPECT_EQ(onPool, 5);
+}
+
 TEST(RowBands, RunOnTheCallerWhenThePoolCannotTakeThem) {
   const auto expectOnCaller = [](ThreadPool* pool) {
     std::vector<std::thread::id> ranOn(5);

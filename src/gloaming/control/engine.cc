@@ -9,7 +9,6 @@
 namespace lowlux {
 namespace {
 
-constexpr PixelFormat kP010 = 0xF02;
 constexpr int kSmallestMergedSide = 100;
 
 bool canMerge(GloamingFrameList frames, const ImageRecord& output) {
@@ -18,7 +17,7 @@ bool canMerge(GloamingFrameList frames, const ImageRecord& output) {
   };
   return frames.size() >= 2 && frames.size() <= kGloamingMaxFrames &&
          std::ranges::all_of(frames, isLikeOutput) &&
-         (isSemiPlanar420(output.u32Format) || output.u32Format == kP010) &&
+         (isSemiPlanar420(output.u32Format) || output.u32Format == kP010Lsb) &&
          output.i32Width % 2 == 0 && output.i32Height % 2 == 0;
 }
 
@@ -58,7 +57,7 @@ Result GloamingProcess(GloamingContext&, GloamingParams& params, GloamingFrameLi
   if (!isTiny && !canMerge(frames, output)) return kInvalidArgument;
   params.refIndex = 0;
   params.validRect = Rect::of(size);
-  return wicken::imageCopy(output, frames.front());
+  return wicken::imageCopy(frames.front(), output);
 }
 
 Result GloamingPostProcess(GloamingContext&, const GloamingParams&, const ImageRecord&) {

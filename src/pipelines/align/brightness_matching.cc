@@ -3,7 +3,7 @@
 #include <optional>
 
 #include "base/parallel.h"
-#include "core/warp.h"
+#include "core/motion/warp.h"
 #include "pipelines/align/highlight_transfer.h"
 #include "pipelines/align/registration.h"
 

@@ -6,7 +6,7 @@
 #include <cstdlib>
 
 #include "imagelib/matrix.h"
-#include "imagelib/window_sums.h"
+#include "kernels/window_sums.h"
 
 namespace lowlux {
 namespace {
@@ -99,13 +99,13 @@ BrightnessLut smoothedByCubic(const BrightnessLut& table) {
 void transferHighlights(MemoryManager* memory, ConstPlane<u8> source, Plane<u8> target,
                         const BrightnessLut& table, const PipelineTraits::Transfer& rules) {
   const Transfer transfer(table, rules);
-  const wicken::Window window{rules.meanRadius, rules.meanRadius};
-  const wicken::BoxMean<u8> mean(window);
-  const auto transferBand = [&](const wicken::BandSource<u8>& before) {
+  const Window window{rules.meanRadius, rules.meanRadius};
+  const BoxMean<u8> mean(window);
+  const auto transferBand = [&](const BandSource<u8>& before) {
     const Range band = before.band();
     const auto targetRow = [&before](int y) { return before.row(y); };
-    wicken::WindowSums<u8, u16> sourceSums(memory, source, window, band.begin);
-    wicken::WindowSums<u8, u16> targetSums(memory, target.size(), targetRow, window, band.begin);
+    WindowSums<u8, u16> sourceSums(memory, source, window, band.begin);
+    WindowSums<u8, u16> targetSums(memory, target.size(), targetRow, window, band.begin);
     const OwnedPlane<u8> means(memory, {target.width, 2});
     for (int y = band.begin; y < band.end; ++y) {
       sourceSums.next(means.row(0), mean);
@@ -113,8 +113,8 @@ void transferHighlights(MemoryManager* memory, ConstPlane<u8> source, Plane<u8> 
       transfer.apply({source.row(y), means.row(0), means.row(1), target.row(y)}, target.width);
     }
   };
-  wicken::filterInBands(memory, target, target, window.yRadius,
-                        wicken::usualBandHeight(target.size()), transferBand);
+  filterInBands(memory, target, target, window.yRadius, usualBandHeight(target.size()),
+                transferBand);
 }
 
 }  // namespace lowlux

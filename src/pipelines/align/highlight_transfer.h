@@ -3,7 +3,7 @@
 #pragma once
 
 #include "base/memory/memory_manager.h"
-#include "core/brightness_map.h"
+#include "core/tones/brightness_map.h"
 #include "pipelines/traits.h"
 
 namespace lowlux {

@@ -4,9 +4,9 @@
 #include <functional>
 #include <utility>
 
-#include "core/mask_ops.h"
 #include "imagelib/box_filter.h"
 #include "imagelib/distance_morph.h"
+#include "kernels/mask_ops.h"
 #include "pipelines/align/registration.h"
 
 namespace lowlux {
@@ -22,7 +22,8 @@ OwnedPlane<u8> comparableLuma(const Capture& capture, const Frame& frame) {
   OwnedPlane<u8> luma =
       capture.traits.isA()
           ? alignedCopy(memory, frame.sampledLuma, frame)
-          : alignedCopy(memory, withMatchedBrightness(memory, frame.sampledLuma, frame), frame);
+          : alignedCopy(memory, withMatchedBrightness(memory, frame.sampledLuma, frame).view(),
+                        frame);
   wicken::boxFilter(memory, luma, luma, capture.traits.motion.blurRadius);
   return luma;
 }
@@ -52,8 +53,8 @@ void buildMotionMask(Capture& capture) {
   MemoryManager* memory = capture.memory;
   const PipelineTraits::Motion& rules = capture.traits.motion;
   OwnedPlane<u8> moved =
-      markDifferences(memory, comparableLuma(capture, capture.reference()),
-                      comparableLuma(capture, *capture.motionWitness), rules.threshold);
+      markDifferences(memory, comparableLuma(capture, capture.reference()).view(),
+                      comparableLuma(capture, *capture.motionWitness).view(), rules.threshold);
   const OwnedPlane<u8> core = coreOf(memory, moved, rules.coreGrowth);
   wicken::boxFilterThreshold(memory, core, core, wicken::kGrownMask, kCoreWidening);
   wicken::boxFilterThreshold(memory, moved, moved, wicken::kGrownMask, rules.widening);

@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "base/log.h"
-#include "core/block_denoiser.h"
+#include "core/denoise/block_denoiser.h"
 #include "drova/nn_mask.h"
 #include "gloaming/control/engine.h"
 #include "pipelines/faces/face_search.h"

@@ -8,10 +8,10 @@
 
 #include "base/log.h"
 #include "base/parallel.h"
-#include "core/downscale.h"
-#include "core/frame_tracker.h"
-#include "core/motion_estimation.h"
-#include "core/warp.h"
+#include "core/motion/motion_estimation.h"
+#include "core/motion/warp.h"
+#include "core/reduce/downscale.h"
+#include "core/track/frame_tracker.h"
 
 namespace lowlux {
 namespace {

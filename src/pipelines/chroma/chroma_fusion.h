@@ -2,7 +2,7 @@
 
 #include <span>
 
-#include "core/pyramid_fusion.h"
+#include "core/fusion/pyramid_fusion.h"
 #include "pipelines/traits.h"
 
 namespace lowlux {

@@ -1,6 +1,6 @@
 #include "pipelines/chroma/chroma_matching.h"
 
-#include "core/colour.h"
+#include "kernels/colour.h"
 
 namespace lowlux {
 namespace {

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "base/plane.h"
-#include "core/reduced_frame.h"
+#include "core/reduce/reduced_frame.h"
 
 namespace lowlux {
 

@@ -4,9 +4,9 @@
 #include <vector>
 
 #include "base/parallel.h"
-#include "core/frame_blend.h"
-#include "core/mask_ops.h"
+#include "core/fusion/frame_blend.h"
 #include "imagelib/guided_filter.h"
+#include "kernels/mask_ops.h"
 #include "pipelines/chroma/chroma_fusion.h"
 #include "pipelines/chroma/chroma_matching.h"
 #include "pipelines/masks/exposure_weights.h"

@@ -7,7 +7,7 @@
 #include <tuple>
 
 #include "base/memory/memory_pool.h"
-#include "core/frame_blend.h"
+#include "core/fusion/frame_blend.h"
 #include "facemask/face_mask.h"
 #include "imagelib/guided_filter.h"
 #include "pipelines/faces/face_search.h"
@@ -62,7 +62,7 @@ void protectFaces(Capture& capture) {
 
   const Image image = workImageToSemiPlanar(capture.memory, capture.reference().work);
   if (const std::optional<DetectedFace> face = findFace(pool->manager(), image.record)) {
-    combineFaceMasks(capture, drawProtection(capture, pool->manager(), image.record, *face));
+    combineFaceMasks(capture, drawProtection(capture, pool->manager(), image.record, *face).view());
   }
 }
 

@@ -1,6 +1,6 @@
 #include "pipelines/faces/face_search.h"
 
-#include "core/byte_pair.h"
+#include "kernels/byte_pair.h"
 #include "pipelines/capture.h"
 
 namespace lowlux {
@@ -48,7 +48,7 @@ Image thumbnailOf(MemoryManager* memory, const ImageRecord& frame) {
 
 Image workImageToSemiPlanar(MemoryManager* memory, const ReducedFrame& work) {
   Image image = evenImage(memory, work.luma.size(), kNv12);
-  copyPlane(work.luma, lumaOf(image.record));
+  copyPlane(work.luma.crop(Rect::of(sizeOf(image.record))), lumaOf(image.record));
   const Plane<u8> pairs = chromaOf(image.record);
   for (int y = 0; y < pairs.height; ++y) {
     for (int x = 0; x < pairs.width / 2; ++x) {

@@ -3,7 +3,7 @@
 
 #include <optional>
 
-#include "core/reduced_frame.h"
+#include "core/reduce/reduced_frame.h"
 #include "facedetect/face_detector.h"
 
 namespace lowlux {

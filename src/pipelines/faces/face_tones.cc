@@ -6,8 +6,8 @@
 #include <vector>
 
 #include "base/log.h"
-#include "core/frame_blend.h"
-#include "core/pyramid_fusion.h"
+#include "core/fusion/frame_blend.h"
+#include "core/fusion/pyramid_fusion.h"
 #include "imagelib/guided_filter.h"
 
 namespace lowlux {

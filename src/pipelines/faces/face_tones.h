@@ -4,7 +4,7 @@
 
 #include "base/memory/memory_manager.h"
 #include "base/plane.h"
-#include "core/reduced_frame.h"
+#include "core/reduce/reduced_frame.h"
 
 namespace lowlux {
 

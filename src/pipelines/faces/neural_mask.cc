@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "core/frame_blend.h"
+#include "core/fusion/frame_blend.h"
 #include "drova/nn_mask.h"
 #include "imagelib/box_filter.h"
 #include "imagelib/resize_bilinear.h"

@@ -7,7 +7,7 @@
 #include "imagelib/components.h"
 #include "imagelib/edge_detector.h"
 #include "imagelib/guided_filter.h"
-#include "imagelib/min_max_filter.h"
+#include "kernels/min_max_filter.h"
 
 namespace lowlux {
 namespace {
@@ -54,7 +54,7 @@ void stretchUpperHalf(Plane<u8> mask) {
 
 void clearPerson(MemoryManager* memory, ConstPlane<u8> personMask, Plane<u8> mask) {
   const OwnedPlane<u8> grown(memory, mask.size());
-  wicken::maxFilter(memory, personMask, grown, kPersonMargin);
+  maxFilter(memory, personMask, grown, kPersonMargin);
   const auto limited = [](int m, int person) { return std::min(m, std::max(255 - 2 * person, 0)); };
   mapSamples(mask, limited, mask, grown);
 }

@@ -90,7 +90,7 @@ OwnedPlane<u8> truncated(MemoryManager* memory, ConstPlane<i32> lumaQ8) {
 // Rounds up where the fraction exceeds the noise.
 OwnedPlane<u8> dithered(MemoryManager* memory, ConstPlane<i32> lumaQ8, ConstPlane<u8> noise) {
   const auto dither = [](i32 luma, u8 draw) { return clampTo<u8>((luma + 255 - draw) >> 8); };
-  return mappedPlane<u8>(memory, dither, lumaQ8, noise);
+  return mappedPlane<u8>(memory, dither, lumaQ8, noise.crop(Rect::of(lumaQ8.size())));
 }
 
 }  // namespace
@@ -107,7 +107,7 @@ void processLuma(Capture& capture) {
 
   const ConstPlane<u8> person = capture.hasFaceMask ? capture.nnMask : ConstPlane<u8>{};
   if (capture.traits.isA()) {
-    capture.edgeMask = buildEdgeMask(memory, truncated(memory, lumaQ8), person);
+    capture.edgeMask = buildEdgeMask(memory, truncated(memory, lumaQ8).view(), person);
     if (capture.hasFaceMask) {
       blendNeuralMaskRegion(memory, capture.reference().work, person, lumaQ8);
       fitFaceToneCurve(capture.reference().work.luma, capture.combinedMask, lumaQ8);

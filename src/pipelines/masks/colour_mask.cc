@@ -3,8 +3,8 @@
 #include <algorithm>
 
 #include "base/parallel.h"
-#include "core/colour.h"
 #include "imagelib/box_filter.h"
+#include "kernels/colour.h"
 
 namespace lowlux {
 namespace {

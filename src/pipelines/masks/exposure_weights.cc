@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "base/parallel.h"
-#include "core/frame_blend.h"
+#include "core/fusion/frame_blend.h"
 #include "imagelib/guided_filter.h"
 
 namespace lowlux {

@@ -3,8 +3,8 @@
 #include <algorithm>
 
 #include "base/parallel.h"
-#include "core/mask_ops.h"
 #include "imagelib/distance_morph.h"
+#include "kernels/mask_ops.h"
 #include "pipelines/masks/ghost_regions.h"
 
 namespace lowlux {
@@ -45,7 +45,7 @@ OwnedPlane<u8> usableArea(const Capture& capture, int index) {
   wicken::growMask(mask, kSpeckRadius);
   const OwnedPlane<u8> core = clonePlane(capture.memory, mask);
   shrink(capture.traits, core, kRimWidth);
-  mergeMask(mask, core, mappedPlane<u8>(capture.memory, ramp, luma, capture.colourMask));
+  mergeMask(mask, core, mappedPlane<u8>(capture.memory, ramp, luma, capture.colourMask).view());
   return mask;
 }
 
@@ -67,7 +67,7 @@ void buildFrameMasks(Capture& capture) {
       givePersonToReference(capture.hasFaceMask ? capture.faceMask : capture.nnMask,
                             k == capture.refIndex, mask);
     }
-    halvePlane(mask);
+    halveValues(mask);
     capture.frames[k].frameMask = std::move(mask);
   });
   if (protectsPerson && capture.hasFaceMask) {

@@ -3,10 +3,10 @@
 #include <algorithm>
 #include <cmath>
 
-#include "core/mask_ops.h"
 #include "imagelib/box_filter.h"
 #include "imagelib/distance_morph.h"
-#include "imagelib/window_sums.h"
+#include "kernels/mask_ops.h"
+#include "kernels/window_sums.h"
 
 namespace lowlux {
 namespace {
@@ -78,7 +78,7 @@ OwnedPlane<u8> markSecondFrame(const GhostScene& scene, const View& reference,
     return maskOf((score > kGhostScoreAbove) & (luma > kNoiseLevel) & (referenceLuma <= limit) &
                   (coloured == 0));
   };
-  return mappedPlane<u8>(scene.memory, mark, census, lumaDifference(scene, frame, reference),
+  return mappedPlane<u8>(scene.memory, mark, census, lumaDifference(scene, frame, reference).view(),
                          frame.luma, reference.mappedLuma, scene.colourMask);
 }
 
@@ -92,8 +92,8 @@ OwnedPlane<u8> markBrightFrame(const GhostScene& scene, const View& frame, const
     const u8 glow = halo & maskOf(difference <= kHaloDifference);
     return (maskOf(score > kGhostScoreAbove) | recoloured) & ~(glare | glow);
   };
-  return mappedPlane<u8>(scene.memory, mark, census, lumaDifference(scene, frame, reference),
-                         colourChanges(scene.memory, frame, reference), frame.peak,
+  return mappedPlane<u8>(scene.memory, mark, census, lumaDifference(scene, frame, reference).view(),
+                         colourChanges(scene.memory, frame, reference).view(), frame.peak,
                          scene.colourMask, scene.halo);
 }
 
@@ -124,7 +124,7 @@ struct Crowd {
 OwnedPlane<u8> crowdedMarks(MemoryManager* memory, ConstPlane<u8> marks, Crowd crowd) {
   OwnedPlane<u8> crowded = mappedPlane<u8>(
       memory, [](u8 mark) { return mark & 1; }, marks);
-  wicken::mapWindowSums<u16, u8>(
+  mapWindowSums<u16, u8>(
       memory, crowded, crowded, {crowd.radius, crowd.radius}, marks.height,
       [least = crowd.count](u16 count, u8 mark) { return maskOf((count >= least) & (mark != 0)); });
   return crowded;
@@ -155,7 +155,7 @@ OwnedPlane<u8> growMarks(const GhostScene& scene, ConstPlane<u8> marks, bool isD
   const OwnedPlane<u8> narrow = slenderParts(scene.memory, mask, kNarrowRadius);
   subtractMask(mask, thin);
   subtractMask(mask, narrow);
-  addMask(mask, crowdedMarks(scene.memory, marks, kDense));
+  addMask(mask, crowdedMarks(scene.memory, marks, kDense).view());
 
   wicken::maskDilate(mask, growth.solid);
   wicken::maskDilate(thin, growth.thin);

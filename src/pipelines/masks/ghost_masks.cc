@@ -3,7 +3,7 @@
 #include <vector>
 
 #include "base/parallel.h"
-#include "core/ghost_detector.h"
+#include "core/fusion/ghost_detector.h"
 #include "pipelines/masks/frame_masks.h"
 #include "pipelines/masks/ghost_frame_mask.h"
 #include "pipelines/masks/ghost_scene.h"
@@ -55,7 +55,7 @@ void buildGhostMasks(Capture& capture) {
   if (capture.isBurst() && capture.belowReference()) {
     const Rect area = ghostSearchArea(capture.motionBuffer);
     if (!area.empty()) {
-      copyPlane(findGhostRegions(capture, area).owner, capture.regionOwner.crop(area));
+      copyPlane(findGhostRegions(capture, area).owner.view(), capture.regionOwner.crop(area));
     }
   }
   buildFrameMasks(capture);

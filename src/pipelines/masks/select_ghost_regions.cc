@@ -4,8 +4,8 @@
 #include <numeric>
 #include <vector>
 
-#include "core/mask_ops.h"
 #include "imagelib/components.h"
+#include "kernels/mask_ops.h"
 
 namespace lowlux {
 namespace {

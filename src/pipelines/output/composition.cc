@@ -7,8 +7,8 @@
 #include <vector>
 
 #include "base/parallel.h"
-#include "core/frame_blend.h"
-#include "core/guided_weights.h"
+#include "core/fusion/frame_blend.h"
+#include "core/fusion/guided_weights.h"
 #include "imagelib/guided_filter.h"
 #include "pipelines/output/frame_rebuilder.h"
 

@@ -1,7 +1,7 @@
 #include "pipelines/output/frame_rebuilder.h"
 
-#include "core/byte_pair.h"
-#include "core/pyramid.h"
+#include "kernels/byte_pair.h"
+#include "kernels/pyramid.h"
 
 namespace lowlux {
 namespace {

@@ -6,7 +6,7 @@
 
 #include "base/image.h"
 #include "base/owned_plane.h"
-#include "core/row_cache.h"
+#include "kernels/row_cache.h"
 
 namespace lowlux {
 

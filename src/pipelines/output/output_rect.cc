@@ -44,7 +44,7 @@ Result finishOutputRect(Capture& capture) {
   Rect rect = validRect(capture);
   if (capture.cropRectOut && capture.isBurst()) {
     *capture.cropRectOut = rect;
-    return wicken::imageCopy(capture.output, picture);
+    return wicken::imageCopy(picture, capture.output);
   }
   return wicken::cropAndScale(capture.memory, picture, capture.output, rect);
 }

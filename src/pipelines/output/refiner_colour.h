@@ -3,8 +3,8 @@
 #pragma once
 
 #include "base/image.h"
-#include "core/byte_pair.h"
-#include "core/colour.h"
+#include "kernels/byte_pair.h"
+#include "kernels/colour.h"
 
 namespace lowlux {
 namespace detail {

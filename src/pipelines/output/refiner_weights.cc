@@ -4,8 +4,8 @@
 #include <vector>
 
 #include "imagelib/guided_filter.h"
-#include "imagelib/min_max_filter.h"
-#include "imagelib/window_sums.h"
+#include "kernels/min_max_filter.h"
+#include "kernels/window_sums.h"
 #include "pipelines/output/refiner_colour.h"
 
 namespace lowlux {
@@ -66,12 +66,12 @@ int fitRadius(Size maps) {
 
 // Window means times 1024, and the last column once more.
 OwnedPlane<i32> fixedPointMeans(MemoryManager* memory, ConstPlane<float> plane, int radius) {
-  const wicken::Window window{radius, radius};
-  const auto fixedPointMean = [mean = wicken::BoxMean<float>(window)](float sum) {
+  const Window window{radius, radius};
+  const auto fixedPointMean = [mean = BoxMean<float>(window)](float sum) {
     return truncateTo<i32>(mean(sum) * 1024);
   };
   OwnedPlane<i32> means(memory, {plane.width + 1, plane.height});
-  wicken::WindowSums<float, float> sums(memory, plane, window);
+  WindowSums<float, float> sums(memory, plane, window);
   for (int y = 0; y < plane.height; ++y) {
     sums.next(means.row(y), fixedPointMean);
     means.at(plane.width, y) = means.at(plane.width - 1, y);
@@ -88,8 +88,8 @@ RefineMaps prepareRefineMaps(MemoryManager* memory, const ImageRecord& picture) 
     for (int y = rows.begin; y < rows.end; ++y) sampleMapRow(picture, maps, y);
   });
   const int radius = (size.height + 60) / 120;
-  wicken::minFilter(memory, maps.lowest, maps.lowest, radius);
-  wicken::maxFilter(memory, maps.highest, maps.highest, radius);
+  minFilter(memory, maps.lowest, maps.lowest, radius);
+  maxFilter(memory, maps.highest, maps.highest, radius);
   return maps;
 }
 

@@ -7,8 +7,8 @@
 #include <vector>
 
 #include "base/parallel.h"
-#include "core/pyramid_fusion.h"
-#include "core/target_brightness.h"
+#include "core/fusion/pyramid_fusion.h"
+#include "core/tones/target_brightness.h"
 #include "pipelines/masks/ghost_regions.h"
 #include "pipelines/tones/luminance_targets.h"
 #include "pipelines/tones/tone_mapping.h"
@@ -98,8 +98,8 @@ OwnedPlane<i32> fuseShadowPyramid(const Capture& capture, const std::optional<Gh
 OwnedPlane<i32> fuseLumaPyramid(const Capture& capture, const std::optional<GhostFill>& fill,
                                 const Pyramids<i32>& weights) {
   OwnedPlane<i32> fused = fuseFrames(capture, fill, weights, kWhite16);
-  mapLuminanceTargets(capture.memory, capture.reference().work.luma, bestExposedLuma(capture, fill),
-                      fused, capture.traits.tones);
+  mapLuminanceTargets(capture.memory, capture.reference().work.luma,
+                      bestExposedLuma(capture, fill).view(), fused, capture.traits.tones);
   return fused;
 }
 

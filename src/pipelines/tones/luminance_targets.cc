@@ -4,8 +4,8 @@
 
 #include "base/log.h"
 #include "base/plane_extremes.h"
-#include "core/black_level.h"
-#include "core/target_brightness.h"
+#include "core/tones/black_level.h"
+#include "core/tones/target_brightness.h"
 #include "imagelib/guided_filter.h"
 
 namespace lowlux {

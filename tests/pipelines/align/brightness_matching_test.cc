@@ -16,7 +16,7 @@ OwnedPlane<u8> ramp(Size size, double dx, double gain) {
 }
 
 void paint(Frame& frame, double dx, double gain) {
-  copyPlane(ramp(sizeOf(frame.image), dx, gain), lumaOf(frame.image));
+  copyPlane(ramp(sizeOf(frame.image), dx, gain).view(), lumaOf(frame.image));
   frame.sampledLuma = prepareFrameChroma(nullptr, frame.image).luma;
 }
 

@@ -18,7 +18,7 @@ void paintTiles(const Frame& frame, int dx, int dy, double gain) {
   const auto sample = [&](int x, int y) {
     return gain * tiles.at((x - dx + 56) / 56, (y - dy + 56) / 56);
   };
-  copyPlane(test::drawPlane<u8>(sizeOf(frame.image), sample), lumaOf(frame.image));
+  copyPlane(test::drawPlane<u8>(sizeOf(frame.image), sample).view(), lumaOf(frame.image));
 }
 
 // Tiles on a long wave, which the tracker can follow very far.
@@ -28,7 +28,7 @@ void paintWave(const Frame& frame, int dy) {
     return 110 + 90 * std::sin((y - dy - 360) / 130.0) * std::cos(x / 300.0) +
            tile * tile % 31 * 4 / 3;
   };
-  copyPlane(test::drawPlane<u8>(sizeOf(frame.image), sample), lumaOf(frame.image));
+  copyPlane(test::drawPlane<u8>(sizeOf(frame.image), sample).view(), lumaOf(frame.image));
 }
 
 void expectShift(const Frame& frame, double dx, double dy) {

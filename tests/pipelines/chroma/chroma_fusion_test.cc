@@ -25,7 +25,7 @@ TEST(DitherChroma, RoundsByTheDrawsAndClamps) {
       {"B, clamped samples draw", kPipelineB, {4088, -40, 5000, 160}, {255, 0, 255, 10}},
   };
   for (const auto& c : cases) {
-    EXPECT_TRUE(samePlanes(ditherChroma(nullptr, planeFromRows<i16>({c.samples}), c.traits),
+    EXPECT_TRUE(samePlanes(ditherChroma(nullptr, planeFromRows<i16>({c.samples}).view(), c.traits),
                            planeFromRows<u8>({c.expected})))
         << c.what;
   }

@@ -41,7 +41,7 @@ TEST(FaceProtection, NeedsBothMasksAndSparesHighlights) {
     SCOPED_TRACE(&c - cases);
     t.capture.reference().work.luma = flatPlane(kWork, c.luma);
     t.capture.nnMask = flatPlane(kWork, c.person);
-    combineFaceMasks(t.capture, flatPlane(kWork, c.protection));
+    combineFaceMasks(t.capture, flatPlane(kWork, c.protection).view());
     EXPECT_TRUE(t.capture.hasFaceMask);
     EXPECT_TRUE(samePlanes(t.capture.nnMask, flatPlane(kWork, c.nnMask)));
     EXPECT_TRUE(samePlanes(t.capture.faceMask, flatPlane(kWork, c.faceMask)));
@@ -53,7 +53,7 @@ TEST(FaceProtection, ThePersonFadesOutFurtherThanTheFace) {
   test::TestCapture t(kPipelineA, {0, 6});
   t.capture.reference().work.luma = flatPlane<u8>(kWork, 100);
   t.capture.nnMask = test::drawPlane<u8>(kWork, [](int x, int) { return x < 80 ? 255 : 0; });
-  combineFaceMasks(t.capture, flatPlane<u8>(kWork, 255));
+  combineFaceMasks(t.capture, flatPlane<u8>(kWork, 255).view());
   EXPECT_GT(t.capture.combinedMask.at(94, 45), 0);
   EXPECT_EQ(t.capture.combinedMask.at(96, 45), 0);
   EXPECT_GT(t.capture.faceMask.at(114, 45), 0);

@@ -13,8 +13,8 @@ using test::samePlanes;
 TEST(FaceSearch, ThumbnailKeepsChromaPairsWhole) {
   const Image frame = *wicken::imageCreate(nullptr, {32, 40}, kNv21);
   const auto position = [](int x, int y) { return 4 * y + x; };
-  copyPlane(test::drawPlane<u8>({32, 40}, position), lumaOf(frame.record));
-  copyPlane(test::drawPlane<u8>({32, 20}, position), chromaOf(frame.record));
+  copyPlane(test::drawPlane<u8>({32, 40}, position).view(), lumaOf(frame.record));
+  copyPlane(test::drawPlane<u8>({32, 20}, position).view(), chromaOf(frame.record));
 
   const Image thumbnail = thumbnailOf(nullptr, frame.record);
   EXPECT_EQ(thumbnail.record.u32Format, kNv21);

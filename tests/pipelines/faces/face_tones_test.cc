@@ -27,7 +27,8 @@ TEST(BlendNeuralMaskRegion, DimsANearlyWhiteReferenceWhereThePersonIsUncertain) 
   constexpr Size kSize{64, 48};
   for (const auto& [reference, taken] : {std::pair{242, 242}, {243, 239}}) {
     const auto luma = flatPlane<i32>(kSize, 100 * 256);
-    blendNeuralMaskRegion(nullptr, flatFrame(kSize, reference), flatPlane<u8>(kSize, 64), luma);
+    blendNeuralMaskRegion(nullptr, flatFrame(kSize, reference), flatPlane<u8>(kSize, 64).view(),
+                          luma);
     EXPECT_TRUE(samePlanes(luma, flatPlane<i32>(kSize, (taken + 100) * 128), 8));
   }
 }
@@ -55,7 +56,7 @@ TEST(FitFaceToneCurve, BringsTheFaceToItsMeanInTheReference) {
     std::ranges::copy(probes, luma.row(kAll - 1));
     std::fill_n(mask.row(kAll - 1), probes.size(), 0);
 
-    fitFaceToneCurve(flatPlane<u8>(kSize, c.reference), mask, luma);
+    fitFaceToneCurve(flatPlane<u8>(kSize, c.reference).view(), mask, luma);
 
     const auto curve = [&](int level) { return std::pow(level * 16 / 4095.0, c.gamma) * 65535; };
     EXPECT_EQ(luma.at(0, kAll - 1), 39 * 256);

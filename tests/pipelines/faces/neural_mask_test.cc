@@ -13,7 +13,7 @@ TEST(NeuralMask, PipelineBCapsItWithoutSoftening) {
   EXPECT_FALSE(t.capture.hasFaceMask);
 
   const auto steps = [](int x, int) { return x < 8 ? 0 : x < 16 ? 127 : 200; };
-  adoptNeuralMask(t.capture, test::drawPlane<u8>(t.capture.size, steps));
+  adoptNeuralMask(t.capture, test::drawPlane<u8>(t.capture.size, steps).view());
   EXPECT_TRUE(t.capture.hasFaceMask);
   EXPECT_TRUE(test::samePlanes(t.capture.nnMask.crop({0, 89, 3, 90}),
                                test::planeFromRows<u8>({{0, 127, 128}})));

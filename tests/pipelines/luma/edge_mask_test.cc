@@ -18,7 +18,7 @@ TEST(EdgeMask, IsEmptyWhereFlatOrDark) {
   const auto dark = drawPlane<u8>(kSize, [](int x, int y) { return 21 + texture(x, y); });
   const auto nothing = flatPlane<u8>(kSize, 0);
   EXPECT_TRUE(samePlanes(buildEdgeMask(nullptr, dark, {}), nothing));
-  EXPECT_TRUE(samePlanes(buildEdgeMask(nullptr, flatPlane<u8>(kSize, 100), {}), nothing));
+  EXPECT_TRUE(samePlanes(buildEdgeMask(nullptr, flatPlane<u8>(kSize, 100).view(), {}), nothing));
 }
 
 TEST(EdgeMask, CoversTextureWithItsSmallHolesButNoLargeFlatArea) {

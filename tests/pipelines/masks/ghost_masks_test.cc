@@ -102,7 +102,7 @@ TEST_P(GhostMasks, TheSearchAreaHoldsAllThatMotionCanMark) {
 
     const OwnedPlane<u8> expected = Wall::flat(kNoOwner);
     const OwnedPlane<u8> mask =
-        ghostFrameMask(GhostScene(capture, Rect::of(kWork)), 3, 2, Wall::flat(0));
+        ghostFrameMask(GhostScene(capture, Rect::of(kWork)), 3, 2, Wall::flat(0).view());
     ASSERT_EQ(mask.at(moved.left, moved.top), 255);
     mapSamples(
         expected, [](u8 ghost) { return ghost ? 2 : kNoOwner; }, mask);
@@ -154,7 +154,7 @@ TEST(GhostFrameMask, WeighsTheEvidenceByFrame) {
     fillPlane(wall.capture.frames[c.frame].work.v.crop(kThing), c.v);
     buildColourMask(wall.capture);
     const GhostScene scene(wall.capture, Rect::of(kWork));
-    EXPECT_EQ(ghostFrameMask(scene, c.frame, 3, Wall::flat(c.census)).at(75, 45),
+    EXPECT_EQ(ghostFrameMask(scene, c.frame, 3, Wall::flat(c.census).view()).at(75, 45),
               c.isGhost ? 255 : 0)
         << c.what << " in frame " << c.frame;
   }

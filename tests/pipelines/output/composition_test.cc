@@ -3,10 +3,10 @@
 #include <gtest/gtest.h>
 
 #include "base/parallel.h"
-#include "core/frame_blend.h"
-#include "core/guided_weights.h"
-#include "core/pyramid.h"
+#include "core/fusion/frame_blend.h"
+#include "core/fusion/guided_weights.h"
 #include "imagelib/guided_filter.h"
+#include "kernels/pyramid.h"
 #include "pipelines/test_capture.h"
 
 namespace lowlux {

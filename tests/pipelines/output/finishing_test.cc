@@ -1,6 +1,6 @@
 #include "pipelines/output/finishing.h"
 
-#include "core/block_denoiser.h"
+#include "core/denoise/block_denoiser.h"
 #include "imagelib/unsharp_mask.h"
 #include "pipelines/output/mask_refiner.h"
 #include "pipelines/test_capture.h"

@@ -95,7 +95,7 @@ TEST(MaskRefiner, PushesGreyAwayFromTheThreshold) {
   } kCases[] = {{200, 0, 201}, {200, 255, 220}, {50, 255, 41}, {100, 255, 101}, {255, 255, 255}};
   for (const auto& [luma, edges, expected] : kCases) {
     const Picture picture = greyPicture({32, 16}, [level = luma](int, int) { return level; });
-    refineMask(nullptr, picture.record(), flatPlane<u8>({4, 2}, edges),
+    refineMask(nullptr, picture.record(), flatPlane<u8>({4, 2}, edges).view(),
                {.gain = 20, .threshold = 100});
     EXPECT_TRUE(samePlanes(picture.luma, flatPlane<u8>({32, 16}, expected))) << luma;
     EXPECT_TRUE(samePlanes(picture.chroma, flatPlane<u8>({32, 8}, 128))) << luma;
@@ -133,7 +133,7 @@ TEST(MaskRefiner, WeightsShrinkNearWhiteAndBlackAndFollowTheEdgeMask) {
                          planeFromRows<u8>({{150, 50, 0, 55, 0, 30}, {75, 25, 0, 55, 0, 7}})));
   settings.brightFloor = 8;
   settings.darkFloor = 40;
-  EXPECT_TRUE(samePlanes(buildWeightMask(nullptr, maps, edgeMask, settings).rows({0, 1}),
+  EXPECT_TRUE(samePlanes(buildWeightMask(nullptr, maps, edgeMask, settings).view().rows({0, 1}),
                          planeFromRows<u8>({{150, 50, 40, 150, 150, 40}})));
 }
 
@@ -142,7 +142,7 @@ TEST(MaskRefiner, WeightLinesFallIntoAHighlight) {
   const auto step = [=](int left, int right) {
     return drawPlane<u8>(kSize, [=](int x, int) { return x < 90 ? left : right; });
   };
-  const WeightLines lines = fitWeightLines(nullptr, step(80, 250), step(150, 0));
+  const WeightLines lines = fitWeightLines(nullptr, step(80, 250).view(), step(150, 0).view());
   const auto weightAt = [&](int x, int luma) {
     return (lines.slope.at(x, 50) * luma + lines.offset.at(x, 50)) / 1024.0;
   };

@@ -43,7 +43,7 @@ TEST(FinishOutputRect, EnlargesTheValidPartOrReportsIt) {
     test::TestCapture t(kPipelineB, {6, 6}, {}, c.size, kNv21, c.type);
     const ImageRecord& picture = t.capture.picture.record;
     paintPicture(t.capture);
-    copyPlane(test::randomPlane<u8>(c.size, 0, 255), lumaOf(picture));
+    copyPlane(test::randomPlane<u8>(c.size, 0, 255).view(), lumaOf(picture));
     t.capture.cropRect = c.common;
 
     Rect reported;

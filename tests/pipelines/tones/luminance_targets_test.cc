@@ -11,14 +11,14 @@ constexpr Size kSize{60, 50};
 
 TEST(NormaliseShadowLuma, WithoutDarkPixelsOnlyDropsFourBitsAndClamps) {
   const auto fused = planeFromRows<i32>({{-500, 15, 16, 32760, 65520, 70000}});
-  normaliseShadowLuma(nullptr, flatPlane<u8>(fused.size(), 100), fused);
+  normaliseShadowLuma(nullptr, flatPlane<u8>(fused.size(), 100).view(), fused);
   EXPECT_TRUE(samePlanes(fused, planeFromRows<i32>({{0, 0, 1, 2047, 4095, 4095}})));
 }
 
 TEST(NormaliseShadowLuma, TakesOffAVeilThatTheReferenceDoesNotHave) {
   // (800 - b) / (4095 - b) = 20 / 255 gives b = 519.
   const auto fused = planeFromRows<i32>({{800 * 16, 500 * 16, 70000}});
-  normaliseShadowLuma(nullptr, planeFromRows<u8>({{20, 100, 100}}), fused);
+  normaliseShadowLuma(nullptr, planeFromRows<u8>({{20, 100, 100}}).view(), fused);
   EXPECT_TRUE(samePlanes(fused, planeFromRows<i32>({{281, 0, 3576}})));
 }
 

@@ -13,8 +13,9 @@ TEST(TargetMeanLuma, MovesFromTheReferenceToTheFrameBelowAsTheSceneBrightens) {
     double mean;
   } cases[] = {{40, 10, 40}, {100, 20, 60}, {69, 48, 58.40}, {250, 191, 191}, {255, 240, 192}};
   for (const auto& [reference, below, mean] : cases) {
-    EXPECT_NEAR(255 * targetMeanLuma(flatPlane({3, 2}, reference), flatPlane({3, 2}, below)), mean,
-                0.01);
+    EXPECT_NEAR(
+        255 * targetMeanLuma(flatPlane({3, 2}, reference).view(), flatPlane({3, 2}, below).view()),
+        mean, 0.01);
   }
 }
 

@@ -1,0 +1,29 @@
+// Brings a frame into the geometry of the reference frame.
+#pragma once
+
+#include <optional>
+
+#include "base/image.h"
+#include "core/motion/motion_model.h"
+
+namespace lowlux {
+
+// dst(v) = src(model(v)) within `area` of `dst`, or within all of it. Pixels whose source lies
+// outside the frame are not written, so `dst` should start as a copy of `src`. The images are
+// separate, of one format, and `src` is at least as large. The model is used in single precision.
+//
+// Grey, planar 4:4:4, NV12 and NV21 images are sampled bilinearly at 1/16 pixel, chroma pairs by
+// nearest neighbour; other formats are not written. Returns the rectangle within which no pixel
+// was left out for want of a source; it may be empty, and may reach beyond `area`.
+//
+// A model that rounds to a shift by whole pixels is a wicken::imageCopyShifted. It returns the
+// rectangle of `src` that was copied when an area is given, and the whole image otherwise.
+Rect warpImage(const ImageRecord& src, const ImageRecord& dst, const MotionModel& model,
+               std::optional<Rect> area = std::nullopt);
+
+// Copies the samples that lie outside `rect` between planes of one size; all when it is empty.
+void copyImageOutsideRect(ConstPlane<u8> src, Plane<u8> dst, const Rect& rect);
+// The same for grey or planar 4:4:4 images of one format and size. Leaves others alone.
+void copyImageOutsideRect(const ImageRecord& src, const ImageRecord& dst, const Rect& rect);
+
+}  // namespace lowlux

@@ -1,0 +1,126 @@
+#include "core/track/corners.h"
+
+#include <algorithm>
+
+#include "base/owned_plane.h"
+#include "kernels/gradients.h"
+
+namespace lowlux {
+namespace {
+
+constexpr int kMargin = 10;
+constexpr i32 kMinResponse = 153;
+
+// Where cell `index` of `cells` begins along a side; the first cells share the remainder.
+int cellStart(int side, int cells, int index) {
+  const int inner = std::max(side - 2 * kMargin, 0);
+  return kMargin + index * (inner / cells) + std::min(index, inner % cells);
+}
+
+// sums[x] = a b, summed over the rows y - 1 .. y + 1 of column left + x.
+void sumProductsDown(ConstPlane<i8> a, ConstPlane<i8> b, int left, int y, i32* sums, int width) {
+  const auto dot = [](i8 a0, i8 b0, i8 a1, i8 b1, i8 a2, i8 b2) {
+    return a0 * b0 + a1 * b1 + a2 * b2;
+  };
+  mapRow(sums, width, dot, &a.at(left, y - 1), &b.at(left, y - 1), &a.at(left, y), &b.at(left, y),
+         &a.at(left, y + 1), &b.at(left, y + 1));
+}
+
+// The corner responses of one cell, from which peaks are taken one by one. A cell keeps the margin
+// from the border, so each of its pixels has all eight neighbours.
+class Cell {
+ public:
+  Cell(MemoryManager* memory, ConstPlane<i8> gx, ConstPlane<i8> gy, const Rect& area)
+      : area_(area), responses_(memory, area.size()) {
+    const int width = area.width();
+    const OwnedPlane<i32> columns(memory, {width + 2, 3});
+    i32* const xx = columns.row(0);
+    i32* const xy = columns.row(1);
+    i32* const yy = columns.row(2);
+    for (int y = area.top; y < area.bottom; ++y) {
+      sumProductsDown(gx, gx, area.left - 1, y, xx, width + 2);
+      sumProductsDown(gx, gy, area.left - 1, y, xy, width + 2);
+      sumProductsDown(gy, gy, area.left - 1, y, yy, width + 2);
+      i32* const out = responses_.row(y - area.top);
+      LOWLUX_INDEPENDENT_ITERATIONS
+      for (int x = 0; x < width; ++x) {
+        const auto across = [x](const i32* sums) { return sums[x] + sums[x + 1] + sums[x + 2]; };
+        const i32 response = StructureTensor{across(xx), across(xy), across(yy)}.cornerness() >> 1;
+        out[x] = response >= kMinResponse ? response : 0;
+      }
+    }
+  }
+
+  // The first in reading order among equals.
+  Corner strongest() const {
+    const i32* const begin = responses_.data;
+    const i32* const end = begin + area_.size().area();
+    i32 peak = 0;
+    for (const i32* response = begin; response != end; ++response) peak = std::max(peak, *response);
+    const int index = static_cast<int>(std::find(begin, end, peak) - begin);
+    return {area_.left + index % area_.width(), area_.top + index / area_.width(), peak};
+  }
+
+  void clearDisc(const Corner& centre, int radius) {
+    const Rect box = area_.intersected(
+        {centre.x - radius, centre.y - radius, centre.x + radius, centre.y + radius});
+    for (int y = box.top; y < box.bottom; ++y) {
+      const i64 reach = i64{radius} * radius - i64{y - centre.y} * (y - centre.y);
+      for (int x = box.left; x < box.right; ++x) {
+        if (i64{x - centre.x} * (x - centre.x) < reach) {
+          responses_.at(x - area_.left, y - area_.top) = 0;
+        }
+      }
+    }
+  }
+
+ private:
+  Rect area_;
+  OwnedPlane<i32> responses_;
+};
+
+// Enters a peak into the list, as far as it deserves. Returns the corner that now stands for its
+// neighbourhood, or null when the list is full of stronger ones.
+const Corner* offer(std::vector<Corner>& corners, const Corner& peak, int radius, int maxPoints) {
+  auto rival = std::ranges::find_if(corners, [&](const Corner& other) {
+    const i64 dx = other.x - peak.x;
+    const i64 dy = other.y - peak.y;
+    return dx * dx + dy * dy < i64{radius} * radius;
+  });
+  if (rival == corners.end()) {
+    if (std::ssize(corners) < maxPoints) return &corners.emplace_back(peak);
+    rival = std::ranges::min_element(corners, {}, &Corner::response);
+    if (rival == corners.end() || rival->response >= peak.response) return nullptr;
+  }
+  if (rival->response < peak.response) *rival = peak;
+  return &*rival;
+}
+
+}  // namespace
+
+std::vector<Corner> detectCorners(MemoryManager* memory, ConstPlane<i8> gx, ConstPlane<i8> gy,
+                                  const CornerGrid& grid) {
+  std::vector<Corner> corners;
+  if (grid.cols < 1 || grid.rows < 1) return corners;
+
+  const auto [width, height] = gx.size();
+  const int radius = std::max(width, height) / std::max(grid.cols, grid.rows) / 4;
+  for (int row = 0; row < grid.rows; ++row) {
+    for (int col = 0; col < grid.cols; ++col) {
+      const Rect area{cellStart(width, grid.cols, col), cellStart(height, grid.rows, row),
+                      cellStart(width, grid.cols, col + 1), cellStart(height, grid.rows, row + 1)};
+      if (area.empty()) continue;
+      Cell cell(memory, gx, gy, area);
+      for (int i = 0; i < grid.pointsPerCell; ++i) {
+        const Corner peak = cell.strongest();
+        if (peak.response == 0) break;
+        const Corner* const kept = offer(corners, peak, radius, grid.maxPoints);
+        if (!kept) break;
+        cell.clearDisc(*kept, radius);
+      }
+    }
+  }
+  return corners;
+}
+
+}  // namespace lowlux
