@@ -1,0 +1,113 @@
+#pragma once
+
+#include <cassert>
+#include <cstddef>
+#include <span>
+#include <type_traits>
+
+#include "base/plane.h"
+
+namespace lowlux::nn {
+
+struct Shape {
+  int channels = 0;
+  int height = 0;
+  int width = 0;
+
+  constexpr Size size() const { return {width, height}; }
+  constexpr i64 count() const { return channels * size().area(); }
+
+  friend constexpr bool operator==(Shape, Shape) = default;
+};
+
+// A view of one plane of values for each channel. It never owns them, and is passed by value. A
+// batch is a tensor for each of its items; a vector is planes of one value, or a single row.
+template <typename T>
+struct Tensor {
+  T* data = nullptr;
+  int channels = 0;
+  int height = 0;
+  int width = 0;
+  std::ptrdiff_t planePitch = 0;  // in values
+  int rowPitch = 0;
+
+  constexpr Tensor() = default;
+  constexpr Tensor(T* first, Shape extent, std::ptrdiff_t betweenPlanes, int betweenRows)
+      : data(first),
+        channels(extent.channels),
+        height(extent.height),
+        width(extent.width),
+        planePitch(betweenPlanes),
+        rowPitch(betweenRows) {}
+  // No gaps between rows.
+  constexpr Tensor(T* first, Shape extent, std::ptrdiff_t betweenPlanes)
+      : Tensor(first, extent, betweenPlanes, extent.width) {}
+  // No gaps at all.
+  constexpr Tensor(T* first, Shape extent) : Tensor(first, extent, extent.size().area()) {}
+  // A writable tensor converts to one that is only read.
+  template <typename Writable>
+  requires std::is_same_v<const Writable, T>
+  constexpr Tensor(const Tensor<Writable>& tensor)
+      : Tensor(tensor.data, tensor.shape(), tensor.planePitch, tensor.rowPitch) {}
+
+  constexpr Shape shape() const { return {channels, height, width}; }
+  constexpr Size size() const { return {width, height}; }
+  constexpr bool empty() const { return channels <= 0 || height <= 0 || width <= 0; }
+
+  T* row(int c, int y) const { return data + c * planePitch + std::ptrdiff_t{y} * rowPitch; }
+  T& at(int c, int y, int x) const { return row(c, y)[x]; }
+  Plane<T> plane(int c) const { return {row(c, 0), width, height, rowPitch}; }
+
+  // Whether each plane is one run of values.
+  constexpr bool hasPackedRows() const { return rowPitch == width || height <= 1; }
+  std::span<T> values(int c) const {
+    assert(hasPackedRows());
+    return {row(c, 0), static_cast<std::size_t>(size().area())};
+  }
+  // The same values with each plane as a single row.
+  Tensor flattened() const {
+    assert(hasPackedRows());
+    return {data, {channels, 1, height * width}, planePitch};
+  }
+
+  // Some of the channels.
+  Tensor slice(Range range) const {
+    return {row(range.begin, 0), {range.size(), height, width}, planePitch, rowPitch};
+  }
+  // The same window of every plane.
+  Tensor crop(const Rect& rect) const {
+    return {row(0, rect.top) + rect.left,
+            {channels, rect.height(), rect.width()},
+            planePitch,
+            rowPitch};
+  }
+};
+
+// A tensor that is only read. In a template it takes no part in deducing T, so that a writable
+// tensor converts to it.
+template <typename T>
+using ConstTensor = Tensor<const std::type_identity_t<T>>;
+
+// Calls visit(srcRow, dstRow) for the rows of two tensors of one shape.
+template <typename Src, typename Dst, typename Visit>
+void forEachRow(Tensor<Src> src, Tensor<Dst> dst, Visit visit) {
+  assert(src.shape() == dst.shape());
+  for (int c = 0; c < dst.channels; ++c) {
+    for (int y = 0; y < dst.height; ++y) visit(src.row(c, y), dst.row(c, y));
+  }
+}
+
+// dst = map(src), value by value. The two may be the same tensor.
+template <typename Src, typename Dst, typename Map>
+void mapValues(Tensor<Src> src, Tensor<Dst> dst, Map map) {
+  if (src.hasPackedRows() && dst.hasPackedRows()) {
+    assert(src.shape() == dst.shape());
+    src = src.flattened();
+    dst = dst.flattened();
+  }
+  forEachRow(src, dst, [map, width = dst.width](Src* from, Dst* to) {
+    for (int x = 0; x < width; ++x) to[x] = map(from[x]);
+  });
+}
+
+}  // namespace lowlux::nn

@@ -1,0 +1,52 @@
+// How the window of a convolution or a pooling moves over a plane.
+#pragma once
+
+#include "base/geometry.h"
+
+namespace lowlux::nn {
+
+// Rows and columns around a plane.
+struct Pads {
+  int top = 0;
+  int left = 0;
+  int bottom = 0;
+  int right = 0;
+
+  constexpr bool anyPositive() const { return top > 0 || left > 0 || bottom > 0 || right > 0; }
+  constexpr bool anyNegative() const { return top < 0 || left < 0 || bottom < 0 || right < 0; }
+
+  constexpr Size around(Size size) const {
+    return {left + size.width + right, top + size.height + bottom};
+  }
+  // What is left of a padded plane without them.
+  constexpr Rect inside(Size padded) const {
+    return {left, top, padded.width - right, padded.height - bottom};
+  }
+};
+
+// Tap (kx, ky) of the window at (x, y) lies on column x * stride.width + kx * dilation.width -
+// pads.left, and on the row likewise. Note that a Size names the width first.
+struct Window {
+  Size kernel = {1, 1};
+  Size stride = {1, 1};
+  Size dilation = {1, 1};
+  Pads pads = {};
+
+  // From the first tap to the last.
+  constexpr Size reach() const {
+    return {(kernel.width - 1) * dilation.width + 1, (kernel.height - 1) * dilation.height + 1};
+  }
+  // The columns and rows that so many positions cover together.
+  constexpr Size extent(Size positions) const {
+    return {(positions.width - 1) * stride.width + reach().width,
+            (positions.height - 1) * stride.height + reach().height};
+  }
+  // How often the window fits into the padded plane, if it does at all.
+  constexpr Size positionsOn(Size plane) const {
+    const Size padded = pads.around(plane);
+    return {(padded.width - reach().width) / stride.width + 1,
+            (padded.height - reach().height) / stride.height + 1};
+  }
+};
+
+}  // namespace lowlux::nn
