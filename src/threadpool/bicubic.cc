@@ -6,9 +6,6 @@
 namespace lowlux {
 namespace {
 
-constexpr int kTaps = 4;
-constexpr int kWeightBits = 20;  // of both directions together
-
 // Exact: a distance has ten fractional bits, so its cube fits a double.
 i16 keysWeight(int distance) {
   const double t = double(distance) / kCubicPhases;
@@ -16,31 +13,21 @@ i16 keysWeight(int distance) {
   return truncateTo<i16>(kCubicPhases * weight + 0.5);
 }
 
-struct SourcePosition {
-  int index;
-  int phase;
-};
+void filterColumns(const BicubicScaler::Window::Rows& rows, CubicWeights w, u8* out, int width) {
+  const auto weigh = [w](i32 a, i32 b, i32 c, i32 d) { return weighCubicRows(w, a, b, c, d); };
+  mapRow(out, width, weigh, rows[0], rows[1], rows[2], rows[3]);
+}
 
-// Where step `i` of `steps` falls on a stretch of the source.
-SourcePosition positionOf(int i, int steps, Range stretch) {
+}  // namespace
+
+CubicPosition cubicPositionOf(int i, int steps, Range stretch) {
   const float scale = float(stretch.size()) / float(steps);
   const float position = std::fma(float(i), scale, float(stretch.begin));
   const int index = truncateTo<int>(position);
   return {index, truncateTo<int>((position - float(index)) * kCubicPhases + 0.5f)};
 }
 
-void filterColumns(const BicubicScaler::Window::Rows& rows, std::array<i16, kTaps> w, u8* out,
-                   int width) {
-  const auto weigh = [w](i32 a, i32 b, i32 c, i32 d) {
-    const i32 sum = a * w[0] + b * w[1] + c * w[2] + d * w[3];
-    return clampTo<u8>((sum + (1 << (kWeightBits - 1))) >> kWeightBits);
-  };
-  mapRow(out, width, weigh, rows[0], rows[1], rows[2], rows[3]);
-}
-
-}  // namespace
-
-std::array<i16, 4> ResizeCubicWeights(int phase) {
+CubicWeights ResizeCubicWeights(int phase) {
   return {keysWeight(kCubicPhases + phase), keysWeight(phase), keysWeight(kCubicPhases - phase),
           keysWeight(2 * kCubicPhases - phase)};
 }
@@ -51,19 +38,19 @@ BicubicScaler::BicubicScaler(MemoryManager* memory, ConstPlane<u8> src, const Re
       span_(span),
       dst_(dst),
       columns_(memory, dst.width),
-      weights_(memory, {dst.width, kTaps}) {
+      weights_(memory, {dst.width, kCubicTaps}) {
   for (int x = 0; x < dst.width; ++x) {
-    const SourcePosition position = positionOf(x, dst.width, {span.left, span.right});
+    const CubicPosition position = cubicPositionOf(x, dst.width, {span.left, span.right});
     columns_[x] = std::min(position.index, src.width);
     const auto weights = ResizeCubicWeights(position.phase);
-    for (int tap = 0; tap < kTaps; ++tap) weights_.at(x, tap) = weights[tap];
+    for (int tap = 0; tap < kCubicTaps; ++tap) weights_.at(x, tap) = weights[tap];
   }
 }
 
 void BicubicScaler::scaleRows(Range rows, Window& window) const {
   const auto filter = [this](const u8* samples, i32* out) { filterRow(samples, out); };
   for (int y = rows.begin; y < rows.end; ++y) {
-    const SourcePosition position = positionOf(y, dst_.height, {span_.top, span_.bottom});
+    const CubicPosition position = cubicPositionOf(y, dst_.height, {span_.top, span_.bottom});
     filterColumns(window.around(position.index, filter), ResizeCubicWeights(position.phase),
                   dst_.row(y), dst_.width);
   }
@@ -76,7 +63,7 @@ void BicubicScaler::filterRow(const u8* samples, i32* out) const {
   const int width = dst_.width;
   const i32* columns = columns_.data();
 #pragma GCC unroll 8
-  for (int x = 0; x < width; ++x) MMemCpy(out + x, samples + columns[x] - 1, kTaps);
+  for (int x = 0; x < width; ++x) MMemCpy(out + x, samples + columns[x] - 1, kCubicTaps);
 
   const auto weigh = [](u32 taps, i16 w0, i16 w1, i16 w2, i16 w3) {
     return u8(taps) * w0 + u8(taps >> 8) * w1 + u8(taps >> 16) * w2 + u8(taps >> 24) * w3;

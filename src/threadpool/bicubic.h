@@ -12,9 +12,27 @@ namespace lowlux {
 // Positions between two samples are told apart in this many steps; it is also the weight 1.
 inline constexpr int kCubicPhases = 1024;
 
+inline constexpr int kCubicTaps = 4;
+using CubicWeights = std::array<i16, kCubicTaps>;
+
 // The weights of the samples i - 1 .. i + 2 for the position i + phase / 1024, phase 0 .. 1024.
 // They sum to 1024 .. 1027, so a flat plane may come out a level brighter.
-std::array<i16, 4> ResizeCubicWeights(int phase);
+CubicWeights ResizeCubicWeights(int phase);
+
+struct CubicPosition {
+  int index;
+  int phase;
+};
+
+// Where step `i` of `steps` falls on a stretch of the source.
+CubicPosition cubicPositionOf(int i, int steps, Range stretch);
+
+// A sample from the sums along four rows.
+inline u8 weighCubicRows(CubicWeights w, i32 a, i32 b, i32 c, i32 d) {
+  constexpr int kWeightBits = 20;  // of both directions together
+  const i32 sum = a * w[0] + b * w[1] + c * w[2] + d * w[3];
+  return clampTo<u8>((sum + (1 << (kWeightBits - 1))) >> kWeightBits);
+}
 
 // Scales a rectangle of a plane to the size of another plane. The top left corners coincide (there
 // is no half-sample offset). Samples around the rectangle are used; only the plane's edges repeat.

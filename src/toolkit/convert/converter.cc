@@ -1,0 +1,46 @@
+#include "toolkit/convert/converter.h"
+
+namespace lowlux::toolkit {
+namespace {
+
+bool hasPlanesOf(PixelFormat format, const ImageRecord& image) {
+  return std::count(image.ppu8Plane, image.ppu8Plane + layoutOf(format)->planes, nullptr) == 0;
+}
+
+}  // namespace
+
+ImgStatus Converter::operator()(const ImageRecord* src, const ImageRecord* dst, u8 alpha) const {
+  const ImgStatus status = check(src, dst);
+  if (status == ImgOk) convertRows(*src, *dst, {0, dst->i32Height}, alpha);
+  return status;
+}
+
+ImgStatus Converter::check(const ImageRecord* src, const ImageRecord* dst) const {
+  if (!src || !dst) return ImgErrNull;
+  if (checksFormats && (src->u32Format != from || dst->u32Format != to)) return ImgErrUnsupported;
+  if (!hasPlanesOf(from, *src) || !hasPlanesOf(to, *dst)) return ImgErrNull;
+  const bool fits = covers(sizeOf(*dst), walk.smallest) && covers(sizeOf(*src), sizeOf(*dst));
+  return fits ? ImgOk : ImgErrUnsupported;
+}
+
+void Converter::convertRows(const ImageRecord& src, const ImageRecord& dst, Range rows,
+                            u8 alpha) const {
+  const RunReader read = runAccessOf(from).read;
+  const RunWriter write = runAccessOf(to).write;
+  const int width = roundDown(dst.i32Width, walk.step.width);
+  const int end = std::min(rows.end, roundDown(dst.i32Height, walk.step.height));
+
+  PixelRun run;
+  run.rowWidth = dst.i32Width;
+  run.alpha = alpha;
+  for (int y = rows.begin; y < end; ++y) {
+    for (run.left = 0; run.left < width; run.left += PixelRun::kLongest) {
+      run.count = std::min(PixelRun::kLongest, width - run.left);
+      read(src, y, walk.repeatsUpperChroma ? y & ~1 : y, run);
+      if (arithmetic) arithmetic(run);
+      write(run, dst, y);
+    }
+  }
+}
+
+}  // namespace lowlux::toolkit

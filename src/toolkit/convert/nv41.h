@@ -1,0 +1,19 @@
+// Between NV21 and NV41, which has a quarter of its chroma in a plane of NV21's size. The sides
+// are multiples of 4. The images may share their luma and, except for ImgNv41ToNv21, their chroma.
+#pragma once
+
+#include "base/image.h"
+#include "toolkit/status.h"
+
+namespace lowlux::toolkit {
+
+// Each sample is the rounded mean of four.
+ImgStatus ImgNv21ToNv41(const ImageRecord* src, const ImageRecord* dst);
+// Also clears the rest of the chroma plane, row padding included.
+ImgStatus ImgNv21ToNv41Cleared(const ImageRecord* src, const ImageRecord* dst);
+
+// Bilinear. A source sample lands on the top right of its four, or bottom up on the bottom left.
+ImgStatus ImgNv41ToNv21(const ImageRecord* src, const ImageRecord* dst);
+ImgStatus ImgNv41ToNv21BottomUp(const ImageRecord* src, const ImageRecord* dst);
+
+}  // namespace lowlux::toolkit

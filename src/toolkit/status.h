@@ -1,0 +1,43 @@
+// The toolkit's operations check null pointers first, then formats and sizes. One that fails has
+// written nothing. None throws, logs or keeps state. The widths of planes count bytes.
+#pragma once
+
+#include <optional>
+
+#include "base/plane.h"
+
+namespace lowlux::toolkit {
+
+enum ImgStatus {
+  ImgOk = 0,
+  ImgErrNull = -1,
+  ImgErrUnsupported = -2,  // a format, a size, or too little scratch
+  ImgErrNoMemory = -5,
+  ImgErrPool = -6,
+};
+
+template <typename... T>
+constexpr bool anyNull(Plane<T>... planes) {
+  return (!planes.data || ...);
+}
+
+// Whether both sides of `size` are at least those of `smallest`.
+constexpr bool covers(Size size, Size smallest) {
+  return size.width >= smallest.width && size.height >= smallest.height;
+}
+
+// The part of a caller's rectangle that lies in a plane; without one, all of the plane.
+constexpr Rect clippedOrWhole(std::optional<Rect> rect, Size size) {
+  const Rect clipped = rect.value_or(Rect::of(size)).intersected(Rect::of(size));
+  return clipped.empty() ? Rect{} : clipped;
+}
+
+// The check of an operation on planes of one size.
+template <typename First, typename... Others>
+constexpr ImgStatus checkPlanes(Size smallest, Plane<First> first, Plane<Others>... others) {
+  if (anyNull(first, others...)) return ImgErrNull;
+  const bool fits = covers(first.size(), smallest) && ((others.size() == first.size()) && ...);
+  return fits ? ImgOk : ImgErrUnsupported;
+}
+
+}  // namespace lowlux::toolkit
