@@ -168,6 +168,7 @@ void chromaCollapseU8(ConstPlane<i16> coarseQ4, Plane<u8> fine) {
 
 template void pyramidReduceRow(FineRows<u8>, int, u8*, int, Reduction);
 template void pyramidReduceRow(FineRows<u8>, int, i16*, int, Reduction);
+template void pyramidReduceRow(FineRows<u16>, int, u16*, int, Reduction);
 template void pyramidReduceRow(FineRows<i16>, int, i16*, int, Reduction);
 template void pyramidReduceRow(FineRows<i32>, int, i32*, int, Reduction);
 template void pyramidReduce(ConstPlane<u8>, Plane<u8>, Reduction);

@@ -46,11 +46,20 @@ CoarseRows<T> coarseRowsOf(int fineY, ConstPlane<T> coarse) {
   return coarseRowsOf<T>(fineY, coarse.height, [&](int y) { return coarse.row(y); });
 }
 
-// The mean under [1 2 1] x [1 2 1], for u8, i16 and i32 (of up to 27 bits). From u8 into i16 the
-// whole sum is kept, which is the mean in Q4. An odd size may be halved either way, up or down.
+// The mean under [1 2 1] x [1 2 1], for u8, u16, i16 and i32 (of up to 27 bits). From u8 into i16
+// the whole sum is kept, which is the mean in Q4. An odd size may be halved either way, up or down.
 template <typename Fine, typename Coarse>
 void pyramidReduceRow(FineRows<Fine> fine, int fineWidth, Coarse* coarse, int coarseWidth,
                       Reduction rule = {});
+template <typename T>
+void pyramidReduceRows(ConstPlane<T> fine, Plane<T> coarse, Range rows, Reduction rule = {}) {
+  if (coarse.empty()) return;
+  const auto rowAt = [&](int y) { return fine.row(y); };
+  for (int y = rows.begin; y < rows.end; ++y) {
+    pyramidReduceRow(fineRowsOf<T>(y, fine.height, rowAt, rule), fine.width, coarse.row(y),
+                     coarse.width, rule);
+  }
+}
 template <typename T>
 void pyramidReduce(ConstPlane<T> fine, Plane<T> coarse, Reduction rule = {});
 void reducePlaneU8(ConstPlane<u8> fine, Plane<i16> coarseQ4);

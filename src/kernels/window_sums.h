@@ -125,6 +125,22 @@ class BoxMean {
   float scale_;
 };
 
+// The same through a reciprocal of kBits fraction bits, which is cut short. Without the rounding
+// term, a flat area of v therefore comes out as v - 1.
+template <int kBits, bool kRounds>
+class FixedPointMean {
+ public:
+  explicit FixedPointMean(Window window)
+      : scale_(static_cast<u32>((1 << kBits) / window.size().area())) {}
+
+  int operator()(u32 sum) const {
+    return static_cast<int>((sum * scale_ + (kRounds ? 1 << (kBits - 1) : 0)) >> kBits);
+  }
+
+ private:
+  u32 scale_;
+};
+
 // dst(x, y) = formula(sum of the window around (x, y), src(x, y)). `dst` may be `src`.
 template <typename Sum, typename T, typename Formula>
 void mapWindowSums(MemoryManager* memory, ConstPlane<T> src, Plane<T> dst, Window window,

@@ -1,0 +1,17 @@
+// Chroma denoising at a quarter of the luma's size, with a range filter across and then down that
+// stops at differences in luma or chroma, and is more lenient towards the corners.
+#pragma once
+
+#include "base/image.h"
+#include "threadpool/thread_pool.h"
+
+namespace lowlux::gloaming {
+
+// For NV12 and NV21 images of one size, which may be the same. Writes only the chroma of `dst`, and
+// nothing after a failure. `strength` runs from 5 to 100. kInvalidArgument for an image under 4
+// x 4.
+[[nodiscard]] Result ChromaDenoiseQuarter(MemoryManager* memory, ThreadPool* pool,
+                                          const ImageRecord& src, const ImageRecord& dst,
+                                          int strength);
+
+}  // namespace lowlux::gloaming

@@ -1,0 +1,31 @@
+// Block means down to 8 bits, and chroma pairs to half their size and back. Widths count samples,
+// also in planes of pairs, and the destination decides how much is made.
+#pragma once
+
+#include "base/plane.h"
+#include "base/result.h"
+#include "threadpool/thread_pool.h"
+
+namespace lowlux::gloaming {
+
+// The mean of every 4 x 4 pixels of `channels` samples, from 10 bits or (B) from 8. kUnsupported
+// for other than 1 or 2 channels.
+Result Downscale4x4Parallel(ThreadPool* pool, ConstPlane<u16> src, Plane<u8> dst, int channels);
+Result Downscale4x4ParallelB(ThreadPool* pool, ConstPlane<u8> src, Plane<u8> dst, int channels);
+
+// The mean of every 2 x 2 pairs, each member into a plane of its own.
+void Downscale2x2ChromaParallel(ThreadPool* pool, ConstPlane<u16> pairs, Plane<u8> first,
+                                Plane<u8> second);
+void Downscale2x2ChromaParallelB(ThreadPool* pool, ConstPlane<u8> pairs, Plane<u8> first,
+                                 Plane<u8> second);
+
+// The mean of 3 x 3 pairs around every second one, in bytes or (B) in words. The top and left
+// edges mirror, the others repeat.
+void BoxDownscaleParallel(ThreadPool* pool, ConstPlane<u8> src, Plane<u8> dst);
+void BoxDownscaleParallelB(ThreadPool* pool, ConstPlane<u16> src, Plane<u16> dst);
+
+// Doubles a plane of pairs; see enlargePairs.
+void UpscaleBackParallel(ThreadPool* pool, ConstPlane<u8> src, Plane<u8> dst);
+void UpscaleBackParallelB(ThreadPool* pool, ConstPlane<u16> src, Plane<u16> dst);
+
+}  // namespace lowlux::gloaming

@@ -1,0 +1,53 @@
+#include "gloaming/denoise/resample/levels.h"
+
+#include "gloaming/denoise/bands.h"
+#include "gloaming/denoise/resample/two_times.h"
+#include "gloaming/denoise/sample_depth.h"
+#include "kernels/binomial.h"
+#include "kernels/enlarge.h"
+
+namespace lowlux::gloaming {
+
+void ReplicateBorder(Plane<u8> padded, int border) {
+  const Rect inner{border, border, padded.width - border, padded.height - border};
+  if (border > 0 && !inner.empty()) extendPlane(padded, inner, Border::kRepeat);
+}
+
+void PyramidReduceLevel(ThreadPool* pool, ConstPlane<u8> fine, Plane<u8> coarse, int channels) {
+  assert(channels == 1 || channels == 2);
+  if (channels == 1) return Downsample2xParallel8(pool, fine, coarse);
+  forBands(pool, coarse.height,
+           [&](Range rows) { binomialRows<3, 2, 2>(fine, coarse, rows, kRepeatedBorders); });
+}
+
+void BuildLowPassPyramid(ThreadPool* pool, ConstPlane<u8> full,
+                         std::span<const Plane<u8>> coarser) {
+  ConstPlane<u8> finer = full;
+  for (const Plane<u8> level : coarser) {
+    PyramidReduceLevel(pool, finer, level);
+    finer = level;
+  }
+}
+
+void PyramidExpand(ThreadPool* pool, ConstPlane<u8> coarse, Plane<u8> fine) {
+  Upsample2xParallel(pool, coarse, fine);
+}
+
+void BandDetailOp(ThreadPool* pool, ConstPlane<u8> a, ConstPlane<u8> b, Plane<u8> out) {
+  mapInBands(pool, out, kCorrectionOf<u8>, a, b);
+}
+
+void BandAddBackOp(ThreadPool* pool, ConstPlane<u8> a, ConstPlane<u8> b, Plane<u8> out) {
+  mapInBands(pool, out, kCorrected<u8>, a, b);
+}
+
+void addCoarseCorrection(ThreadPool* pool, ConstPlane<u8> correction, ConstPlane<u8> base,
+                         Plane<u8> out) {
+  forRows(pool, out.height, [&](int y) {
+    combineWithMidpoints(
+        rowsAround<u8>(y, correction), correction.width, base.row(y), out.row(y), out.width,
+        [](i16 sample, i16 change) { return clampToByte(sample + change - Depth<u8>::kNoChange); });
+  });
+}
+
+}  // namespace lowlux::gloaming
