@@ -49,4 +49,12 @@ struct Window {
   }
 };
 
+// Those i in 0 .. count - 1 for which first + i * step lies in 0 .. length - 1.
+constexpr Range stepsInside(i64 first, int step, int count, int length) {
+  const auto firstFrom = [=](i64 place) {
+    return static_cast<int>(std::min<i64>(ceilDiv(std::max<i64>(place - first, 0), step), count));
+  };
+  return {firstFrom(0), firstFrom(length)};
+}
+
 }  // namespace lowlux::nn
