@@ -27,7 +27,8 @@ Result fuse(const ApiHandle& handle, const InputFrameList& frames, const ImageRe
   }
   if (!isSoundBurst(list, output)) return kInvalidArgument;
   return reportingOutOfMemory([&] {
-    return runFusionPipeline(*handle.coreContext, list, output, params, facesOf(handle));
+    ImageRecord picture = output;
+    return runFusionPipeline(*handle.coreContext, list, picture, params, facesOf(handle));
   });
 }
 

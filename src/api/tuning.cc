@@ -28,9 +28,9 @@ constexpr i32 kAnyIso = std::numeric_limits<i32>::max();
 constexpr Row kMode0Device1[] = {{kAnyIso, -20, 10, 10, 3, 5, 5, 0, 0}};
 constexpr Row kMode0Device2[] = {{kAnyIso, -20, 10, 10, 3, 10, 10, 10, 0}};
 constexpr Row kMode1[] = {
-    {300, 3, 13, 3, 1, 2, 2, 1, 0},          {800, 3, 30, 2, 1, 2, 2, 1, 0},
-    {1600, 3, 30, 4, 2, 3, 4, 1, 1},         {6400, 3, 30, 8, 3, 20, 20, 1, 1},
-    {kAnyIso, 3, 30, 6, 3, 20, 20, 1, 1001},  // pipeline A refuses this block sigma
+    {300, 3, 13, 3, 1, 2, 2, 1, 0},       {800, 3, 30, 2, 1, 2, 2, 1, 0},
+    {1600, 3, 30, 4, 2, 3, 4, 1, 1},      {6400, 3, 30, 8, 3, 20, 20, 1, 1},
+    {kAnyIso, 3, 30, 6, 3, 20, 20, 1, 1},
 };
 constexpr Row kMode2[] = {{kAnyIso, -20, 10, 10, 3, 10, 10, 10, 0}};
 constexpr Row kMode2Sharper[] = {{kAnyIso, -20, 30, 10, 3, 10, 10, 10, 0}};

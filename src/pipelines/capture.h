@@ -60,15 +60,17 @@ struct Capture {
   Frame* belowReference() { return refIndex > 0 ? &frames[refIndex - 1] : nullptr; }
   const Frame* belowReference() const { return refIndex > 0 ? &frames[refIndex - 1] : nullptr; }
   // The frame that the others are aligned to.
-  int registrationIndex() const { return traits.isA() && refIndex > 0 ? refIndex - 1 : refIndex; }
+  int registrationIndex() const {
+    return traits.road.registersBelowReference && refIndex > 0 ? refIndex - 1 : refIndex;
+  }
 
   MemoryManager* const memory;
   const PipelineTraits& traits;
   const CoreParams params;
   const FaceList faceList;
   const ListType listType;
-  const ImageRecord output;  // of the frames' size on entry; written by the last stage only
-  const Size size;           // rounded down to multiples of 16 and 8
+  ImageRecord output;  // of the frames' size on entry; written by the last stage only
+  const Size size;     // rounded down to multiples of 16 and 8
   Rect* cropRectOut = nullptr;
 
   std::vector<Frame> frames;  // darkest first
@@ -79,8 +81,8 @@ struct Capture {
   std::optional<Frame> motionWitness;
 
   // mergeReferenceGroup in A, where it is always there; computeNeuralMask in B, given a face.
-  OwnedPlane<u8> nnMask;  // high on the person
-  bool hasFaceMask = false;
+  OwnedPlane<u8> nnMask;   // high on the person
+  bool hasPerson = false;  // a face was there, and nnMask has become its person's weight, 0..128
 
   // buildMotionMask, for a burst
   OwnedPlane<u8> motionBuffer;  // 255 around what moved

@@ -29,7 +29,7 @@ const VersionInfo& getCoreVersion() {
 }
 
 Result runFusionPipeline(const FusionCoreContext& context, const FrameList& list,
-                         const ImageRecord& output, CoreParams& params, const FaceList& faces,
+                         ImageRecord& output, CoreParams& params, const FaceList& faces,
                          Rect* cropRectOut) {
   const bool isA = list.type == ListType::kBurst && context.initFlag == kInitPipelineA;
   const PipelineTraits& traits = isA ? kPipelineA : kPipelineB;
@@ -39,7 +39,9 @@ Result runFusionPipeline(const FusionCoreContext& context, const FrameList& list
   return reportingOutOfMemory([&] {
     Capture capture(context.memory, traits, list, output, params, isA ? FaceList{} : faces);
     capture.cropRectOut = cropRectOut;
-    return runStages(capture);
+    const Result result = runStages(capture);
+    if (result == kOk) output = capture.output;
+    return result;
   });
 }
 

@@ -25,9 +25,10 @@ const VersionInfo& getCoreVersion();
 
 // Fuses the frames into the pixels of `output`, an image of their format and size. Tuning out of
 // range and bad faces give kInvalidArgument before anything is written (see validation.h).
-// With `cropRectOut` a burst's picture is left uncropped, and its valid part is reported instead.
+// With `cropRectOut` a burst's picture is left uncropped, and its valid part is reported instead;
+// pipeline A then also leaves `output` at the rounded size that it works in.
 [[nodiscard]] Result runFusionPipeline(const FusionCoreContext& context, const FrameList& list,
-                                       const ImageRecord& output, CoreParams& params,
+                                       ImageRecord& output, CoreParams& params,
                                        const FaceList& faces, Rect* cropRectOut = nullptr);
 
 }  // namespace lowlux

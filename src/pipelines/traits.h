@@ -1,5 +1,5 @@
-// The two pipelines are one road. These are the numbers in which they differ; the few places where
-// the road itself forks ask for `id`. Distances are in work-size pixels unless they say otherwise.
+// The two pipelines are one road. These are the forks and the numbers in which they differ.
+// Distances are in work-size pixels unless they say otherwise.
 #pragma once
 
 #include <array>
@@ -8,10 +8,22 @@
 
 namespace lowlux {
 
-enum class PipelineId { kA, kB };
-
 struct PipelineTraits {
-  PipelineId id;
+  struct Road {
+    // Else it takes the caller's. The person that it finds is merged on their own, comes from
+    // the reference alone and gets tones of their own.
+    bool findsFaces;
+    bool registersBelowReference;  // to the frame below the reference, if there is one
+    bool scalesChroma;             // with the luma; else a frame's chroma is only offset
+    bool guardsColouredLights;     // takes them from darker frames, and darkens them again
+    bool dithersChromaUpward;
+    bool fixedSmoothingReach;  // of the highlights' base; else a share of the picture
+    bool borderErodesMasks;
+    bool denoisesBeforeRefining;
+    bool strictParams;      // higher lower bounds; a refused field is also clamped
+    bool keepsRoundedSize;  // of an output that is left uncropped
+    bool printsEngineVersionAndLuminance;
+  } road;
 
   struct Group {
     int witnessOffset;  // of the frame that is compared with the merged one; at most the last
@@ -78,13 +90,21 @@ struct PipelineTraits {
     std::array<int, 4> detailGains;  // in 32nds, from the last frame downward; others have 36
     int refinerGain;
   } composition;
-
-  constexpr bool isA() const { return id == PipelineId::kA; }
 };
 
 // Init mode 1: finds faces by itself and registers to the frame below the reference.
 inline constexpr PipelineTraits kPipelineA{
-    .id = PipelineId::kA,
+    .road = {.findsFaces = true,
+             .registersBelowReference = true,
+             .scalesChroma = true,
+             .guardsColouredLights = true,
+             .dithersChromaUpward = true,
+             .fixedSmoothingReach = true,
+             .borderErodesMasks = true,
+             .denoisesBeforeRefining = true,
+             .strictParams = true,
+             .keepsRoundedSize = true,
+             .printsEngineVersionAndLuminance = false},
     .group = {.witnessOffset = kMaxFrames, .sigmaDivisor = 1},
     .motion = {.blurRadius = 1, .threshold = 10, .coreGrowth = 7, .widening = 6},
     .transfer = {.meanRadius = 2, .rampStart = 178, .rampLength = 32, .halfWay = false},
@@ -111,7 +131,17 @@ inline constexpr PipelineTraits kPipelineA{
 
 // The other init modes: takes the caller's faces and registers to the reference.
 inline constexpr PipelineTraits kPipelineB{
-    .id = PipelineId::kB,
+    .road = {.findsFaces = false,
+             .registersBelowReference = false,
+             .scalesChroma = false,
+             .guardsColouredLights = false,
+             .dithersChromaUpward = false,
+             .fixedSmoothingReach = false,
+             .borderErodesMasks = false,
+             .denoisesBeforeRefining = false,
+             .strictParams = false,
+             .keepsRoundedSize = false,
+             .printsEngineVersionAndLuminance = true},
     .group = {.witnessOffset = 3, .sigmaDivisor = 1000},
     .motion = {.blurRadius = 3, .threshold = 20, .coreGrowth = 8, .widening = 10},
     .transfer = {.meanRadius = 1, .rampStart = 208, .rampLength = 16, .halfWay = true},

@@ -9,8 +9,8 @@ constexpr int kMaxFaces = 20;
 
 struct FieldRange {
   i32 CoreParams::*field;
-  i32 lowestInA;
-  i32 lowestInB;
+  i32 lowestIfStrict;
+  i32 lowest;
   i32 highest;
 };
 
@@ -50,11 +50,12 @@ void fillInPrefilterSizes(CoreParams& params) {
 }  // namespace
 
 bool validateParams(const PipelineTraits& traits, CoreParams& params) {
-  for (const auto& [field, lowestInA, lowestInB, highest] : kRanges) {
+  for (const auto& [field, lowestIfStrict, lowest, highest] : kRanges) {
     if (field == &CoreParams::lPrefilterSizeY) fillInPrefilterSizes(params);
-    const i32 allowed = std::clamp(params.*field, traits.isA() ? lowestInA : lowestInB, highest);
+    const i32 allowed =
+        std::clamp(params.*field, traits.road.strictParams ? lowestIfStrict : lowest, highest);
     if (params.*field == allowed) continue;
-    if (traits.isA() && field != &CoreParams::lSaturation) params.*field = allowed;
+    if (traits.road.strictParams && field != &CoreParams::lSaturation) params.*field = allowed;
     return false;
   }
   return true;

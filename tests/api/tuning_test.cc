@@ -24,7 +24,7 @@ TEST(Tuning, PicksByModeDeviceProcessModeAndInclusiveIsoBand) {
       {1, 1, 0, 1600, {30, 4, 4, 1, 1}},
       {1, 1, 0, 1601, {30, 8, 20, 1, 1}},
       {1, 1, 0, 6400, {30, 8, 20, 1, 1}},
-      {1, 1, 0, 6401, {30, 6, 20, 1, 1001}},
+      {1, 1, 0, 6401, {30, 6, 20, 1, 1}},
       {0, 1, 0, INT_MAX, {10, 10, 5, 0, 0}},
       {0, 2, 5, 6401, {10, 10, 10, 10, 0}},
       {2, 1, 0, 100, {10, 10, 10, 10, 0}},
@@ -41,13 +41,12 @@ TEST(Tuning, PicksByModeDeviceProcessModeAndInclusiveIsoBand) {
   }
 }
 
-TEST(Tuning, SuitsItsModesPipelineExceptInModeOneAboveIso6400) {
+TEST(Tuning, SuitsItsModesPipeline) {
   for (const u32 mode : {0, 1, 2}) {
     for (const i32 iso : {300, 800, 1600, 6400, 6401}) {
       for (const auto& [device, processMode] : {std::pair(1, 0), {2, 0}, {2, 1}}) {
         CoreParams params = GetDefaultTuning(iso, mode, device, processMode).params;
-        EXPECT_EQ(validateParams(mode == 1 ? kPipelineA : kPipelineB, params),
-                  mode != 1 || iso <= 6400)
+        EXPECT_TRUE(validateParams(mode == 1 ? kPipelineA : kPipelineB, params))
             << "mode " << mode << ", device " << device << ", ISO " << iso;
       }
     }

@@ -34,8 +34,9 @@ TEST_P(Dispatcher, NeitherReadsStaleMemoryNorLeaksWhenThePoolRefuses) {
     CoreParams params{};
     params.lSharpness = 30;
     params.lBlockDenoiseSigma = 1;
+    ImageRecord output = picture.record();
     return runFusionPipeline(createCoreContext(&memory, GetParam()),
-                             listOf(frames, evs, ListType::kBurst), picture.record(), params, {});
+                             listOf(frames, evs, ListType::kBurst), output, params, {});
   };
   const Frame blank(1280, 720);
   Frame first = blank, second = blank;
@@ -63,9 +64,9 @@ TEST(StillFrames, AreThinnedToEightAndFusedByPipelineB) {
     CoreParams params{};
     params.lBrightness = -20;  // out of range in pipeline A
     const std::vector<float> evs = {0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11};
+    ImageRecord output = picture.record();
     EXPECT_EQ(runFusionPipeline(createCoreContext(nullptr, initFlag),
-                                listOf(frames, evs, ListType::kStillFrames), picture.record(),
-                                params, {}),
+                                listOf(frames, evs, ListType::kStillFrames), output, params, {}),
               kOk);
     return picture;
   };

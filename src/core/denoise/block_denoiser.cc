@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "core/denoise/dct.h"
+#include "core/denoise/recursive_gaussian.h"
 #include "kernels/filter_bands.h"
 #include "kernels/median.h"
 
@@ -26,6 +27,24 @@ constexpr int kTileWidth = 256;
 constexpr int kTileReach = kTileWidth + 2 * kDctSize;
 
 bool holdsBlock(Size size) { return size.width >= kDctSize && size.height >= kDctSize; }
+
+// By horizontal and vertical frequency.
+DctBlock noiseTable(float thrHigh, float thrLow) {
+  constexpr int kHighFrom = 9;
+  float table[kDctSize * kDctSize];
+  const Plane<float> plane{table, kDctSize, kDctSize, kDctSize};
+  for (int u = 0; u < kDctSize; ++u) {
+    for (int v = 0; v < kDctSize; ++v) {
+      const float threshold = u + v < kHighFrom ? thrLow : thrHigh;
+      plane.at(u, v) = static_cast<float>(threshold * threshold + kLeastNoise);
+    }
+  }
+  // A flat table would only gather rounding errors.
+  if (thrHigh != thrLow) recursiveGaussianF32(plane, plane, 1);
+  DctBlock noise;
+  for (int i = 0; i < kDctSize * kDctSize; ++i) noise[i % kDctSize][i / kDctSize] = table[i];
+  return noise;
+}
 
 // Where the blocks start along one side of the plane, and how much window covers each pixel.
 class BlockAxis {
@@ -70,13 +89,14 @@ void transformColumns(Tile& tile, int count) {
   }
 }
 
-void addShrunkBlock(const DctLine* noisy, DctLine* clean, float noise) {
+void addShrunkBlock(const DctLine* noisy, DctLine* clean, const DctBlock& noise) {
   LOWLUX_INDEPENDENT_ITERATIONS
   for (int v = 0; v < kDctSize; ++v) {
     DctLine line;
     for (int x = 0; x < kDctSize; ++x) line[x] = noisy[x][v];
     line = dctForward(line);
-    for (float& c : line) c *= c * c / (c * c + noise);
+    for (int u = 0; u < kDctSize; ++u)
+      line[u] *= line[u] * line[u] / (line[u] * line[u] + noise[u][v]);
     line = dctInverse(line);
     for (int x = 0; x < kDctSize; ++x) clean[x][v] += line[x] * kWindow[x];
   }
@@ -99,7 +119,7 @@ void addRestoredColumns(Tile& tile, int first, int count, std::array<float*, kDc
 // Sums all blocks that touch a band, in ascending order, so where bands are cut never shows.
 class BandDenoiser {
  public:
-  BandDenoiser(MemoryManager* memory, const Source& source, Plane<u8> dst, float noise)
+  BandDenoiser(MemoryManager* memory, const Source& source, Plane<u8> dst, const DctBlock& noise)
       : source_(source),
         dst_(dst),
         noise_(noise),
@@ -157,7 +177,7 @@ class BandDenoiser {
 
   const Source& source_;
   const Plane<u8> dst_;
-  const float noise_;
+  const DctBlock& noise_;
   const BlockAxis across_;
   const BlockAxis down_;
   const Buffer<Tile> tile_;
@@ -166,16 +186,17 @@ class BandDenoiser {
 
 }  // namespace
 
-void dctDenoisePlane(MemoryManager* memory, ConstPlane<u8> src, Plane<u8> dst, float threshold) {
+void dctDenoisePlane(MemoryManager* memory, ConstPlane<u8> src, Plane<u8> dst, float thrHigh,
+                     float thrLow) {
   if (!holdsBlock(src.size())) return copyPlane(src, dst);
-  const float noise = static_cast<float>(threshold * threshold + kLeastNoise);
+  const DctBlock noise = noiseTable(thrHigh, thrLow);
   filterInBands(memory, src, dst, kDctSize - 1, usualBandHeight(src.size()),
                 [&](const Source& source) { BandDenoiser(memory, source, dst, noise).run(); });
 }
 
 void denoiseBlocks(MemoryManager* memory, Plane<u8> plane, float sigma) {
   if (!(sigma > 0) || !holdsBlock(plane.size())) return;
-  dctDenoisePlane(memory, plane, plane, kThresholdPerSigma * sigma);
+  dctDenoisePlane(memory, plane, plane, kThresholdPerSigma * sigma, kThresholdPerSigma * sigma);
   medianFilter3x3(memory, plane, plane);
 }
 

@@ -12,8 +12,10 @@ namespace lowlux {
 void denoiseBlocks(MemoryManager* memory, Plane<u8> plane, float sigma);
 
 // In 16 x 16 blocks, 6 pixels apart and the last flush with the border, every coefficient X
-// becomes X^3 / (X^2 + threshold^2); the mean too, so flat dark areas get darker. The blocks are
+// becomes X^3 / (X^2 + threshold^2); the mean too, so flat dark areas get darker. The threshold
+// goes smoothly from `thrLow` to `thrHigh` where the two frequencies add up to 9. The blocks are
 // averaged under a trapezoid window. A plane that holds no block is copied. `dst` may be `src`.
-void dctDenoisePlane(MemoryManager* memory, ConstPlane<u8> src, Plane<u8> dst, float threshold);
+void dctDenoisePlane(MemoryManager* memory, ConstPlane<u8> src, Plane<u8> dst, float thrHigh,
+                     float thrLow);
 
 }  // namespace lowlux

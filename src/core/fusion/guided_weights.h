@@ -6,22 +6,30 @@
 
 namespace lowlux {
 
-// mask = (slope * luma + offset) / 1024 around each sample. A fit keeps |slope| below 11 * 1024 and
-// |offset| below 3000 * 1024, and the weights rely on that.
+// mask = (slope * luma + offset) / 1024 around each sample.
 struct GuideCoefs {
   OwnedPlane<i16> slope;
   OwnedPlane<i32> offset;
+  // Unless set, |slope| is below 11 * 1024 and |offset| below 3000 * 1024, which is quicker to
+  // apply.
+  bool steep = false;
 };
 
-// Fits a line in every 9 x 9 window and averages the lines over the same windows; edges repeat.
-// Runs on the calling thread.
-GuideCoefs fitGuideCoefs(MemoryManager* memory, ConstPlane<u8> luma, ConstPlane<u8> mask);
+struct GuideFit {
+  int radius = 4;  // at most 90
+  float eps = 40;  // luma whose variance is below this counts as flat
+};
 
-// Row y of an i16 or i32 plane enlarged four times, bilinear and rounded. Rows 4r .. 4r + 3 go from
-// row r - 1 toward row r, but the first and the last row stand alone. From the last column on, the
-// value before it repeats.
+// Fits a line in every window, with a slope within +-32 and an offset within +-4096, and averages
+// the lines over the same windows; edges repeat. Runs on the calling thread.
+GuideCoefs fitGuideCoefs(MemoryManager* memory, ConstPlane<u8> luma, ConstPlane<u8> mask,
+                         GuideFit fit = {});
+
+// Those columns of row y of an i16 or i32 plane enlarged S = 2^shift times, bilinear and rounded.
+// Rows S r .. S r + S - 1 go from row r - 1 toward row r, but the first and the last row stand
+// alone. From the last column on, the value before it repeats. A shift of 0 is a plain copy.
 template <typename T>
-void interpolateCoefRow(ConstPlane<T> coefs, int y, T* row, int width);
+void interpolateCoefRow(ConstPlane<T> coefs, int shift, int y, Range columns, T* row);
 
 // The weights, 0 .. kFullWeight, of single rows of a frame eight times the size of `coefs`, which
 // must outlive this. The width is even. Rows 2j and 2j + 1 share work when they follow each other.

@@ -3,7 +3,6 @@
 #include <array>
 #include <functional>
 #include <numeric>
-#include <tuple>
 #include <vector>
 
 #include "base/parallel.h"
@@ -62,17 +61,17 @@ Rect moved(const Rect& rect, int dx, int dy) {
   return {rect.left + dx, rect.top + dy, rect.right + dx, rect.bottom + dy};
 }
 
-// Returns the rectangle of `src` that was copied. The copies can only refuse the format, and then
-// nothing is to be written.
-Rect copyShifted(const ImageRecord& src, const ImageRecord& dst, int dx, int dy, const Rect& area) {
+// Returns the rectangle that was written; nothing for a format that cannot be copied so.
+std::optional<Rect> copyShifted(const ImageRecord& src, const ImageRecord& dst, Point<i64> shift,
+                                const Rect& area) {
   const Rect whole = Rect::of(sizeOf(dst));
-  const Rect from = moved(area, dx, dy).intersected(whole);
-  if (from == whole) {
-    std::ignore = wicken::imageCopyRegion(src, whole, dst, whole);
-  } else if (!from.empty()) {
-    std::ignore = wicken::imageCopyShifted(src, from, dst, moved(from, -dx, -dy));
-  }
-  return from;
+  const int dx = static_cast<int>(std::clamp<i64>(shift.x, -whole.right, whole.right));
+  const int dy = static_cast<int>(std::clamp<i64>(shift.y, -whole.bottom, whole.bottom));
+  const Rect to = area.intersected(moved(whole, -dx, -dy));
+  if (to.empty()) return Rect{};
+  if (to == whole && wicken::imageCopyRegion(src, whole, dst, whole) == kOk) return to;
+  if (wicken::imageCopyShifted(src, moved(to, dx, dy), dst, to) == kOk) return to;
+  return std::nullopt;
 }
 
 // Where one coordinate of a block's edge lies in the source, in subpixels.
@@ -170,6 +169,24 @@ int fullPlanesOf(PixelFormat format) {
   return format == kGray8 || isSemiPlanar420(format) ? 1 : 0;
 }
 
+bool isMosaic(PixelFormat format) { return kBayer10 <= format && format < kBayer10 + 4; }
+
+// The image library's "grey" raw images have three samples a pixel.
+Plane<i16> triplesOf(const ImageRecord& image) {
+  return planeOf<i16>(
+      {kGray16, 3 * image.i32Width, image.i32Height, {image.ppu8Plane[0]}, {image.i32Pitch[0]}}, 0);
+}
+
+void warpBlocks(const ImageRecord& src, const ImageRecord& dst, std::span<const WarpBlock> blocks) {
+  const PixelFormat format = src.u32Format;
+  for (int plane = 0; plane < fullPlanesOf(format); ++plane) {
+    warpSamples(planeOf(src, plane), planeOf(dst, plane), blocks);
+  }
+  if (isSemiPlanar420(format)) warpChromaPairs(chromaOf(src), chromaOf(dst), blocks);
+  if (isMosaic(format)) warpMosaic(planeOf<i16>(src, 0), planeOf<i16>(dst, 0), blocks);
+  if (format == kGray10Packed) warpTriples(triplesOf(src), triplesOf(dst), blocks);
+}
+
 Rect warpInBlocks(const ImageRecord& src, const ImageRecord& dst, const Mapping& mapping,
                   const Rect& area) {
   const Rect whole = Rect::of(sizeOf(dst));
@@ -180,12 +197,7 @@ Rect warpInBlocks(const ImageRecord& src, const ImageRecord& dst, const Mapping&
   parallelFor(strips, partsFor(area.size()), [&](Range share) {
     for (int i = share.begin; i < share.end; ++i) {
       const Strip strip = stripAt(mapping, (firstStrip + i) * kWarpBlockSize, area, sizeOf(dst));
-      for (int plane = 0; plane < fullPlanesOf(src.u32Format); ++plane) {
-        warpSamples(planeOf(src, plane), planeOf(dst, plane), strip.blocks);
-      }
-      if (isSemiPlanar420(src.u32Format)) {
-        warpChromaPairs(chromaOf(src), chromaOf(dst), strip.blocks);
-      }
+      warpBlocks(src, dst, strip.blocks);
       valid[i] = strip.valid;
     }
   });
@@ -200,8 +212,9 @@ Rect warpImage(const ImageRecord& src, const ImageRecord& dst, const MotionModel
   const Rect whole = Rect::of(sizeOf(dst));
   const Rect wanted = area.value_or(whole).intersected(whole);
   if (const std::optional<Point<i64>> shift = wholeShiftOf(mapping, sizeOf(dst))) {
-    const Rect copied = copyShifted(src, dst, shift->x, shift->y, wanted);
-    return area ? copied : whole;
+    if (const std::optional<Rect> written = copyShifted(src, dst, *shift, wanted)) {
+      return area ? *written : whole;
+    }
   }
   return warpInBlocks(src, dst, mapping, wanted);
 }

@@ -13,11 +13,12 @@ namespace lowlux {
 // separate, of one format, and `src` is at least as large. The model is used in single precision.
 //
 // Grey, planar 4:4:4, NV12 and NV21 images are sampled bilinearly at 1/16 pixel, chroma pairs by
-// nearest neighbour; other formats are not written. Returns the rectangle within which no pixel
-// was left out for want of a source; it may be empty, and may reach beyond `area`.
+// nearest neighbour. So are 16-bit Bayer mosaics, colour by colour, and kGray10Packed, taken as
+// three 16-bit samples a pixel. Other formats are not written. Returns the rectangle within which
+// no pixel was left out for want of a source; it may be empty, and may reach beyond `area`.
 //
-// A model that rounds to a shift by whole pixels is a wicken::imageCopyShifted. It returns the
-// rectangle of `src` that was copied when an area is given, and the whole image otherwise.
+// A model that rounds to a shift by whole pixels is a wicken::imageCopyShifted, if that takes the
+// format. It returns the rectangle that was written when an area is given, else the whole image.
 Rect warpImage(const ImageRecord& src, const ImageRecord& dst, const MotionModel& model,
                std::optional<Rect> area = std::nullopt);
 

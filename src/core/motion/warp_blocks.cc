@@ -145,6 +145,47 @@ void copyPairsOfRow(ConstPlane<u8> src, Plane<u8> dst, const WarpBlock& block, i
   }
 }
 
+// Two samples on one axis, and the subpixels from the first to the position between them.
+struct Neighbours {
+  int first;
+  int second;
+  int fraction;
+};
+
+// Among the samples that lie a multiple of `period`, 1 or 2, away from `own`. At the border the
+// nearest of them stands in.
+Neighbours neighboursOf(int own, const Ramp& ramp, int column, int period, int count) {
+  const int pixels = ramp.pixelsAt(column);
+  const int beyond = pixels & (period - 1);
+  const int first = own + pixels - beyond;
+  const int lowest = own % period;
+  const int highest = lowest + roundDown(count - 1 - lowest, period);
+  return {std::clamp(first, lowest, highest), std::clamp(first + period, lowest, highest),
+          (beyond * kWarpSubpixels + ramp.subpixelsAt(column)) / period};
+}
+
+void warpWideSamples(ConstPlane<i16> src, Plane<i16> dst, const WarpBlock& block, int channels,
+                     int period) {
+  for (int row = block.part.top; row < block.part.bottom; ++row) {
+    const Ramp dx = rampOf(block.dx, row);
+    const Ramp dy = rampOf(block.dy, row);
+    for (int column = block.part.left; column < block.part.right; ++column) {
+      const Neighbours x =
+          neighboursOf(block.left + column, dx, column, period, dst.width / channels);
+      const Neighbours y = neighboursOf(block.top + row, dy, column, period, dst.height);
+      for (int c = 0; c < channels; ++c) {
+        const auto down = [&](int at) {
+          return src.at(at * channels + c, y.first) * (kWarpSubpixels - y.fraction) +
+                 src.at(at * channels + c, y.second) * y.fraction;
+        };
+        dst.at((block.left + column) * channels + c, block.top + row) =
+            (down(x.first) * (kWarpSubpixels - x.fraction) + down(x.second) * x.fraction + 128) >>
+            8;
+      }
+    }
+  }
+}
+
 bool writesRow(const WarpBlock& block, int row) {
   return block.part.top <= row && row < block.part.bottom;
 }
@@ -167,6 +208,14 @@ void warpChromaPairs(ConstPlane<u8> src, Plane<u8> dst, std::span<const WarpBloc
       if (writesRow(block, row)) copyPairsOfRow(src, dst, block, row);
     }
   }
+}
+
+void warpMosaic(ConstPlane<i16> src, Plane<i16> dst, std::span<const WarpBlock> blocks) {
+  for (const WarpBlock& block : blocks) warpWideSamples(src, dst, block, 1, 2);
+}
+
+void warpTriples(ConstPlane<i16> src, Plane<i16> dst, std::span<const WarpBlock> blocks) {
+  for (const WarpBlock& block : blocks) warpWideSamples(src, dst, block, 3, 1);
 }
 
 }  // namespace lowlux

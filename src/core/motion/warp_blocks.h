@@ -34,5 +34,9 @@ struct WarpBlock {
 void warpSamples(ConstPlane<u8> src, Plane<u8> dst, std::span<const WarpBlock> blocks);
 // For the chroma pairs of a 4:2:0 image, which move with the odd rows of its luma.
 void warpChromaPairs(ConstPlane<u8> src, Plane<u8> dst, std::span<const WarpBlock> blocks);
+// For a 2 x 2 colour mosaic, whose colours are interpolated each among its own samples.
+void warpMosaic(ConstPlane<i16> src, Plane<i16> dst, std::span<const WarpBlock> blocks);
+// For pixels of three samples.
+void warpTriples(ConstPlane<i16> src, Plane<i16> dst, std::span<const WarpBlock> blocks);
 
 }  // namespace lowlux

@@ -23,7 +23,6 @@ void alignFrame(Capture& capture, const Frame& frame, std::optional<Image>& scra
   if (frame.model == MotionModel{}) return;
   if (!scratch) scratch = wicken::imageCreate(capture.memory, capture.size, frame.image.u32Format);
   copyFrame(frame.image, scratch->record);
-  // After a shift by whole pixels this is the source's rectangle, which crops the opposite side.
   const Rect valid = warpImage(scratch->record, frame.image, frame.model.scaled(kDownscaleFactor),
                                Rect::of(capture.size));
   capture.cropRect = capture.cropRect.intersected(valid);

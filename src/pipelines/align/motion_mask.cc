@@ -16,11 +16,11 @@ constexpr int kDifferenceRadius = 2;
 constexpr int kCoreDepth = 5;
 constexpr int kCoreWidening = 12;
 
-// Pipeline A's tables lead to a darker frame's brightness, so it compares the lumas as they are.
+// Tables that lead to a darker frame's brightness are of no use here.
 OwnedPlane<u8> comparableLuma(const Capture& capture, const Frame& frame) {
   MemoryManager* memory = capture.memory;
   OwnedPlane<u8> luma =
-      capture.traits.isA()
+      capture.traits.road.registersBelowReference
           ? alignedCopy(memory, frame.sampledLuma, frame)
           : alignedCopy(memory, withMatchedBrightness(memory, frame.sampledLuma, frame).view(),
                         frame);

@@ -41,7 +41,8 @@ Result runEngine(Capture& capture, std::optional<Portrait> portrait) {
     return failure;
   }
   if (const Result failure = GloamingPostProcess(*engine, params, merged)) return failure;
-  if (!capture.traits.isA()) printLine("%s", GloamingGetVersion().version);
+  if (capture.traits.road.printsEngineVersionAndLuminance)
+    printLine("%s", GloamingGetVersion().version);
 
   const Frame* below = capture.belowReference();
   if (!below) return kOk;
@@ -61,13 +62,11 @@ Result mergeReferenceGroup(Capture& capture) {
   if (!capture.isBurst()) return kOk;
   MemoryManager* memory = capture.memory;
   const ImageRecord& first = capture.reference().image;
-  const std::optional<DetectedFace> face =
-      capture.traits.isA() ? findFace(memory, thumbnailOf(memory, first).record) : std::nullopt;
+  const std::optional<DetectedFace> face = capture.traits.road.findsFaces
+                                               ? findFace(memory, thumbnailOf(memory, first).record)
+                                               : std::nullopt;
   if (!face) return mergeAroundPortrait(capture, std::nullopt);
 
-  wicken::check(isValid(face->lfaceOrient),
-                "WK_Assert failed: (res == 0) || "
-                "(1 <= pFaceRes->lfaceOrient[0] && pFaceRes->lfaceOrient[0] <= 4)");
   OwnedPlane<u8> mask(memory, capture.size);
   if (const Result failure = ComputeNnMask(memory, first, mask, face->lfaceOrient)) return failure;
   return mergeAroundPortrait(capture, Portrait{*face, std::move(mask)});
@@ -76,7 +75,7 @@ Result mergeReferenceGroup(Capture& capture) {
 Result mergeAroundPortrait(Capture& capture, std::optional<Portrait> portrait) {
   if (portrait) {
     adoptNeuralMask(capture, portrait->personMask);
-  } else if (capture.traits.isA()) {
+  } else if (capture.traits.road.findsFaces) {
     capture.nnMask = OwnedPlane<u8>(capture.memory, capture.workSize(), 0);
   }
   if (const Result failure = runEngine(capture, std::move(portrait))) return failure;
@@ -107,7 +106,7 @@ GloamingParams paramsForGroup(const Capture& capture, const std::optional<Portra
   GloamingSetChromaDenoiseStrength(params, tuning.lChromaDenoiseStrength);
   GloamingSetLumaPostDenoiseMode(params, tuning.lLumaPostDenoiseMode);
   GloamingSetLumaPostDenoiseStrength(params, tuning.lLumaPostDenoiseStrength);
-  if (capture.traits.isA()) GloamingSetAlignMode(params, kAlignAllAtOnce);
+  if (capture.traits.road.findsFaces) GloamingSetAlignMode(params, kAlignAllAtOnce);
   if (portrait) GloamingSetFaceRect(params, {1, portrait->face.rcFace, portrait->face.lfaceOrient});
   return params;
 }

@@ -74,8 +74,10 @@ void registerFrames(Capture& capture) {
   if (!capture.isBurst()) return;
 
   registerTo(capture.memory, capture.frames[capture.registrationIndex()], frames);
-  if (capture.traits.isA()) {
+  if (capture.traits.road.registersBelowReference) {
     printLine("%d", capture.registrationIndex());
+  }
+  if (!capture.nnMask.empty()) {
     capture.nnMask = alignedCopy(capture.memory, capture.nnMask, capture.reference());
   }
 }

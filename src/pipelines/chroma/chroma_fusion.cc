@@ -56,7 +56,7 @@ OwnedPlane<u8> fuseChromaChannel(MemoryManager* memory, std::span<const ConstPla
 OwnedPlane<u8> ditherChroma(MemoryManager* memory, ConstPlane<i16> chroma,
                             const PipelineTraits& traits) {
   MinimalStandardRandom random;
-  if (traits.isA()) {
+  if (traits.road.dithersChromaUpward) {
     constexpr int kFractionMask = kStepsPerLevel - 1;
     constexpr int kHeadStart = 7;
     return dither(memory, chroma, 0, [&](int value) {

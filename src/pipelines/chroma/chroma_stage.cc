@@ -42,12 +42,13 @@ void reweighFramesForColour(Capture& capture) {
                            kWeightSmoothing);
   });
   adjustWeightsByGhostMaps(capture);
-  if (capture.hasFaceMask && !capture.faceMask.empty()) favourReferenceOnFaces(capture);
+  if (capture.hasPerson && !capture.faceMask.empty()) favourReferenceOnFaces(capture);
 }
 
 // U and V.
 std::array<Channel, 2> correctFrameChroma(const Capture& capture) {
-  const Brightening brightening = capture.traits.isA() ? Brightening::kScale : Brightening::kOffset;
+  const Brightening brightening =
+      capture.traits.road.scalesChroma ? Brightening::kScale : Brightening::kOffset;
   Channel u(capture.activeCount()), v(capture.activeCount());
   runParts(capture.activeCount(), [&](int k) {
     u[k] = {capture.memory, capture.workSize()};
@@ -66,7 +67,7 @@ Pyramids<i16> weightPyramids(const Capture& capture) {
 }  // namespace
 
 void processChroma(Capture& capture) {
-  if (capture.traits.isA()) reweighFramesForColour(capture);
+  if (capture.traits.road.guardsColouredLights) reweighFramesForColour(capture);
   const std::array<Channel, 2> channels = correctFrameChroma(capture);
   const Pyramids<i16> weights = weightPyramids(capture);
   const std::array fused{&capture.fusedU, &capture.fusedV};

@@ -52,7 +52,7 @@ OwnedPlane<u8> drawProtection(const Capture& capture, MemoryManager* facePool,
 }  // namespace
 
 void protectFaces(Capture& capture) {
-  if (!capture.traits.isA()) return;
+  if (!capture.traits.road.findsFaces) return;
   std::optional<MemoryPool> pool;
   const auto takePool = [&] {
     pool.emplace(capture.memory, kFacePoolBytes);
@@ -85,7 +85,7 @@ void combineFaceMasks(Capture& capture, ConstPlane<u8> protection) {
   const auto capped = [](u8 weight) { return std::min<u8>(weight, kFullWeight); };
   capture.faceMask = mappedPlane<u8>(memory, attenuated, person, luma);
   mapSamples(person, capped, person);
-  capture.hasFaceMask = true;
+  capture.hasPerson = true;
 }
 
 }  // namespace lowlux

@@ -15,7 +15,7 @@ constexpr int kSofteningRadius = 5;
 }  // namespace
 
 void computeNeuralMask(Capture& capture) {
-  if (capture.traits.isA() || capture.faceList.count == 0) return;
+  if (capture.traits.road.findsFaces || capture.faceList.count == 0) return;
   const OrientationCode orientation = orientationOf(capture.faceList.orientations[0]).value();
   const OwnedPlane<u8> mask(capture.memory, capture.size);
   if (ComputeNnMask(capture.memory, capture.reference().image, mask, orientation) == kOk) {
@@ -24,14 +24,14 @@ void computeNeuralMask(Capture& capture) {
 }
 
 void adoptNeuralMask(Capture& capture, Plane<u8> personMask) {
-  if (capture.traits.isA()) {
+  if (capture.traits.road.findsFaces) {
     wicken::boxFilter(capture.memory, personMask, personMask, kSofteningRadius);
     capture.nnMask = wicken::resizeBilinearU8(capture.memory, personMask, capture.workSize());
   } else {
     capture.nnMask = wicken::resizeBilinearU8(capture.memory, personMask, capture.workSize());
     const auto capped = [](u8 value) { return std::min<u8>(value, kFullWeight); };
     mapSamples(capture.nnMask, capped, capture.nnMask);
-    capture.hasFaceMask = true;
+    capture.hasPerson = true;
   }
 }
 

@@ -105,10 +105,10 @@ void processLuma(Capture& capture) {
   });
   applyShadowGain(memory, lumaQ8, capture.traits.luma.shadowGain);
 
-  const ConstPlane<u8> person = capture.hasFaceMask ? capture.nnMask : ConstPlane<u8>{};
-  if (capture.traits.isA()) {
+  const ConstPlane<u8> person = capture.hasPerson ? capture.nnMask : ConstPlane<u8>{};
+  if (capture.traits.road.findsFaces) {
     capture.edgeMask = buildEdgeMask(memory, truncated(memory, lumaQ8).view(), person);
-    if (capture.hasFaceMask) {
+    if (capture.hasPerson) {
       blendNeuralMaskRegion(memory, capture.reference().work, person, lumaQ8);
       fitFaceToneCurve(capture.reference().work.luma, capture.combinedMask, lumaQ8);
     }

@@ -29,7 +29,9 @@ constexpr u8 exposureCost(u8 level, u8 target, u8 clippingCost) {
 // above.
 constexpr u8 colouredLightCost(u8 luma) { return luma < 92 ? 92 - luma : luma - 82; }
 
-bool favoursPerson(const Capture& capture) { return !capture.traits.isA() && capture.hasFaceMask; }
+bool favoursPerson(const Capture& capture) {
+  return !capture.traits.road.findsFaces && capture.hasPerson;
+}
 
 // Finds the best-exposed frame for each pixel of a row.
 class RowChoice {

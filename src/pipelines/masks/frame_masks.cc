@@ -21,16 +21,16 @@ constexpr u8 rimRamp(u8 luma) {
   return headroom >= 64 ? 255 : 4 * headroom;
 }
 
-// The two pipelines differ in whether the picture's border eats into a mask.
 void shrink(const PipelineTraits& traits, Plane<u8> mask, int radius) {
-  traits.isA() ? wicken::maskErode(mask, radius) : wicken::shrinkMask(mask, radius);
+  traits.road.borderErodesMasks ? wicken::maskErode(mask, radius)
+                                : wicken::shrinkMask(mask, radius);
 }
 
 // 255 where the frame is usable, falling off along the rim. The darkest frame is all there is for
 // the highlights, so it is usable everywhere.
 OwnedPlane<u8> usableArea(const Capture& capture, int index) {
   const ConstPlane<u8> luma = capture.frames[index].work.luma;
-  const u8 mindsColour = capture.traits.isA() ? 255 : 0;
+  const u8 mindsColour = capture.traits.road.guardsColouredLights ? 255 : 0;
   const u8 everywhere = index == 0 ? 255 : 0;
   const auto usable = [=](u8 level, u8 coloured) -> u8 {
     const u8 limit = coloured & mindsColour ? +kColouredUsableBelow : +kUsableBelow;
@@ -59,18 +59,18 @@ void givePersonToReference(ConstPlane<u8> person, bool isReference, Plane<u8> ma
 }  // namespace
 
 void buildFrameMasks(Capture& capture) {
-  const bool protectsPerson = capture.traits.isA();
+  const bool protectsPerson = capture.traits.road.findsFaces;
   runParts(capture.activeCount(), [&](int k) {
     OwnedPlane<u8> mask = usableArea(capture, k);
     applyGhostRegions(capture.regionOwner, k, mask);
     if (protectsPerson) {
-      givePersonToReference(capture.hasFaceMask ? capture.faceMask : capture.nnMask,
+      givePersonToReference(capture.hasPerson ? capture.faceMask : capture.nnMask,
                             k == capture.refIndex, mask);
     }
     halveValues(mask);
     capture.frames[k].frameMask = std::move(mask);
   });
-  if (protectsPerson && capture.hasFaceMask) {
+  if (protectsPerson && capture.hasPerson) {
     uniteMask(capture.reference().frameMask, capture.faceMask);
   }
 }

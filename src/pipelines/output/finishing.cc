@@ -13,13 +13,13 @@ void finishPicture(Capture& capture) {
   const Plane<u8> luma = lumaOf(picture);
   const float sigma = static_cast<float>(params.lBlockDenoiseSigma);
 
-  if (capture.traits.isA()) denoiseBlocks(capture.memory, luma, sigma);
+  if (capture.traits.road.denoisesBeforeRefining) denoiseBlocks(capture.memory, luma, sigma);
   refineMask(capture.memory, picture, capture.edgeMask,
              {.gain = capture.traits.composition.refinerGain,
               .threshold = capture.meanRgbLevel,
               .contrast = params.lCurveContrast,
               .brightness = params.lBrightness});
-  if (!capture.traits.isA()) denoiseBlocks(capture.memory, luma, sigma);
+  if (!capture.traits.road.denoisesBeforeRefining) denoiseBlocks(capture.memory, luma, sigma);
   wicken::sharpenUnsharpMask(capture.memory, luma, luma, kSharpenRadius, params.lSharpness);
 }
 

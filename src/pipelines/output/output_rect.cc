@@ -23,7 +23,7 @@ Rect validRect(const Capture& capture) {
 }
 
 // Repeats the last `period` columns and the last row of the painted corner over the whole plane.
-void extendPlane(Plane<u8> plane, Size painted, int period) {
+void repeatPaintedEdge(Plane<u8> plane, Size painted, int period) {
   for (int y = 0; y < painted.height; ++y) {
     u8* row = plane.row(y);
     for (int x = painted.width; x < plane.width; ++x) row[x] = row[x - period];
@@ -38,13 +38,15 @@ void extendPlane(Plane<u8> plane, Size painted, int period) {
 Result finishOutputRect(Capture& capture) {
   // Scaling reads a few samples beyond its rectangle.
   const ImageRecord& picture = capture.picture.record;
-  extendPlane(lumaOf(picture), capture.size, 1);
-  extendPlane(chromaOf(picture), {capture.size.width, capture.size.height / 2}, 2);
+  repeatPaintedEdge(lumaOf(picture), capture.size, 1);
+  repeatPaintedEdge(chromaOf(picture), {capture.size.width, capture.size.height / 2}, 2);
 
   Rect rect = validRect(capture);
   if (capture.cropRectOut && capture.isBurst()) {
     *capture.cropRectOut = rect;
-    return wicken::imageCopy(picture, capture.output);
+    if (capture.traits.road.keepsRoundedSize)
+      capture.output = withSize(capture.output, capture.size);
+    return wicken::imageCopy(withSize(picture, sizeOf(capture.output)), capture.output);
   }
   return wicken::cropAndScale(capture.memory, picture, capture.output, rect);
 }

@@ -73,8 +73,9 @@ class KneeCurve {
 
 OwnedPlane<float> smoothBase(MemoryManager* memory, ConstPlane<i32> luma, const Pass& pass,
                              const PipelineTraits& traits) {
-  const float reach =
-      traits.isA() ? pass.reach : std::min(luma.width, luma.height) / pass.reachesPerSide;
+  const float reach = traits.road.fixedSmoothingReach
+                          ? pass.reach
+                          : std::min(luma.width, luma.height) / pass.reachesPerSide;
   OwnedPlane<float> base = mappedPlane<float>(memory, std::identity(), luma);
   wicken::domainTransformFilter(memory, base, base, kSmoothingIterations, reach, pass.edgeStep);
   return base;

@@ -89,9 +89,9 @@ OwnedPlane<u16> toneMapLuma(const Capture& capture, OwnedPlane<i32> luma, double
       capture.memory, [](i32 level) { return std::clamp(level, 0, kWhite12); }, luma);
 
   fitHighlightGamma(toned, static_cast<float>(targetMean * kWhite12), capture.traits);
-  if (capture.traits.isA()) {
+  if (capture.traits.road.guardsColouredLights) {
     darkenColourHighlights(capture.memory, capture.frames.front(), toned);
-  } else if (overshoots && capture.hasFaceMask && capture.isBurst()) {
+  } else if (overshoots && capture.hasPerson && capture.isBurst()) {
     liftPerson(capture.nnMask, toned);
   }
   return toned;

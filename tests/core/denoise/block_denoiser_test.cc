@@ -8,6 +8,7 @@
 
 #include "base/parallel.h"
 #include "core/denoise/dct.h"
+#include "core/denoise/recursive_gaussian.h"
 #include "kernels/median.h"
 #include "support/planes.h"
 #include "support/test_memory.h"
@@ -49,7 +50,10 @@ std::vector<int> slowOrigins(int length) {
 }
 
 // Not yet rounded.
-OwnedPlane<double> slowDenoise(ConstPlane<u8> src, double threshold) {
+OwnedPlane<double> slowDenoise(ConstPlane<u8> src, float high, float low) {
+  const auto noise = test::drawPlane<float>(
+      {16, 16}, [=](int u, int v) { return u + v < 9 ? low * low : high * high; });
+  recursiveGaussianF32(noise, noise, 1);
   const auto window = [](int i) { return std::min({i + 1, 4, 16 - i}); };
   const OwnedPlane<double> sum(nullptr, src.size(), 0), weight(nullptr, src.size(), 0);
   for (const int top : slowOrigins(src.height)) {
@@ -57,8 +61,9 @@ OwnedPlane<double> slowDenoise(ConstPlane<u8> src, double threshold) {
       ExactBlock block;
       for (int y = 0; y < 16; ++y) std::copy_n(&src.at(left, top + y), 16, block[y].begin());
       block = slowDct(block, true);
-      for (auto& row : block) {
-        for (double& c : row) c *= c * c / (c * c + threshold * threshold + 1e-6);
+      for (int i = 0; i < 256; ++i) {
+        double& c = block[i / 16][i % 16];
+        c *= c * c / (c * c + noise.at(i % 16, i / 16));
       }
       block = slowDct(block, false);
       for (int y = 0; y < 16; ++y) {
@@ -95,15 +100,29 @@ TEST(Dct16x16, MatchesTheMatrixFormAndComesBack) {
   for (int i = 0; i < 256; ++i) ASSERT_NEAR(block[i / 16][i % 16], samples[i / 16][i % 16], 1e-3);
 }
 
+TEST(RecursiveGaussian, SpreadsAnImpulseLikeAGaussian) {
+  for (const float sigma : {1.5f, 4.0f}) {
+    const auto plane =
+        test::drawPlane<float>({61, 51}, [](int x, int y) { return x == 30 && y == 25; });
+    recursiveGaussianF32(plane, plane, sigma);
+    const double peak = 1 / (2 * std::numbers::pi * sigma * sigma);
+    const auto gaussian = test::drawPlane<double>(plane.size(), [=](int x, int y) {
+      return peak * std::exp(-((x - 30) * (x - 30) + (y - 25) * (y - 25)) / (2 * sigma * sigma));
+    });
+    EXPECT_TRUE(samePlanes(plane, gaussian, 0.12 * peak));
+  }
+}
+
 // The widest crosses tiles; the highest is cut into bands, which must not see each other's results.
 TEST(DctDenoisePlane, RoundsTheObviousFormInPlaceOrNot) {
   for (const Size size : {Size{16, 16}, {17, 21}, {22, 28}, {39, 32}, {513, 19}, {257, 937}}) {
     const auto plane = noisyPatches(size);
     const auto dst = test::flatPlane<u8>(size, 0, 7);
     test::TestMemory memory;
-    dctDenoisePlane(&memory, plane, dst, 25);
-    EXPECT_TRUE(samePlanes(dst, slowDenoise(plane, 25), 0.501));
-    dctDenoisePlane(&memory, plane, plane, 25);
+    const float low = size.width % 2 == 0 ? 25 : 10;
+    dctDenoisePlane(&memory, plane, dst, 25, low);
+    EXPECT_TRUE(samePlanes(dst, slowDenoise(plane, 25, low), 0.501));
+    dctDenoisePlane(&memory, plane, plane, 25, low);
     EXPECT_TRUE(samePlanes(plane, dst));
   }
 }
@@ -121,7 +140,7 @@ TEST(DenoiseBlocks, GivesTheSameBytesOnEveryProcessorWithAnyWorkers) {
 
 TEST(DenoiseBlocks, IsTheBlockPassAndThenTheMedian) {
   const auto plane = noisyPatches({40, 30}), expected = noisyPatches({40, 30});
-  dctDenoisePlane(nullptr, expected, expected, 15);
+  dctDenoisePlane(nullptr, expected, expected, 15, 15);
   medianFilter3x3(nullptr, expected, expected);
   denoiseBlocks(nullptr, plane, 6);
   EXPECT_TRUE(samePlanes(plane, expected));

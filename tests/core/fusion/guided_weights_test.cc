@@ -58,10 +58,34 @@ TEST(GuidedWeights, FitMatchesThePlainForm) {
   }
 }
 
+TEST(GuidedWeights, ASmallEpsGivesSteepLinesThatAreClamped) {
+  const auto luma = drawPlane<u8>({4, 4}, [](int x, int) { return 100 + x % 2; });
+  const auto mask = drawPlane<u8>({4, 4}, [](int x, int) { return 255 * (x % 2); });
+  const GuideCoefs coefs = fitGuideCoefs(nullptr, luma, mask, {.radius = 1, .eps = 0.01f});
+  EXPECT_TRUE(samePlanes(coefs.slope, flatPlane<i16>({4, 4}, 32767)));
+  EXPECT_TRUE(samePlanes(coefs.offset, flatPlane<i32>({4, 4}, -4096 * 1024)));
+  const auto weights = planeFromRows<u8>({{0, 130, 255, 128}});
+  applyGuidedWeights(nullptr, coefs, weights, weights);
+  EXPECT_TRUE(samePlanes(weights, planeFromRows<u8>({{0, 64, 128, 0}})));
+}
+
+TEST(GuidedWeights, InterpolatesAnyColumnsAtAnyShift) {
+  const auto coefs = planeFromRows<i32>({{0, 80, 240}});
+  const std::pair<int, std::vector<i32>> cases[] = {{0, {9, 80, 240}},
+                                                    {1, {9, 40, 80, 160, 160, 160}},
+                                                    {3, {9, 10, 20, 30, 40, 50, 60, 70, 80, 100}}};
+  for (const auto& [shift, expected] : cases) {
+    std::vector<i32> row(expected.size(), 9);
+    interpolateCoefRow(coefs, shift, 0, {1, int(row.size())}, row.data());
+    EXPECT_EQ(row, expected);
+  }
+}
+
 TEST(GuidedWeights, InterpolatedRowsLagAndEndFlat) {
   const auto coefs = planeFromRows<i16>({{0, -10}, {160, 160}, {7, 7}});
   const auto rows = flatPlane<i16>({6, 12}, 0);
-  for (int y = 0; y < rows.height; ++y) interpolateCoefRow(coefs, y, rows.row(y), rows.width);
+  for (int y = 0; y < rows.height; ++y)
+    interpolateCoefRow(coefs, 2, y, {0, rows.width}, rows.row(y));
   const std::vector<i16> first{0, -2, -5, -7, -7, -7}, last(6, 7);
   EXPECT_TRUE(samePlanes(rows, planeFromRows<i16>({first,
                                                    first,

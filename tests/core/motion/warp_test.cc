@@ -195,6 +195,34 @@ TEST(WarpImage, ReadsNothingBeyondTheRightEdgeWhenItMagnifies) {
   EXPECT_EQ(dst.at(31, 0), 200);
 }
 
+TEST(WarpImage, KeepsTheColoursOfRawImagesApart) {
+  const Size size{40, 36};
+  for (const PixelFormat format : {kBayer10, kBayer10 + 3, kGray10Packed}) {
+    const int channels = format == kGray10Packed ? 3 : 1;
+    const auto scene = [=](int x, int y, Position at) {
+      const int colour = channels == 3 ? x % 3 : x % 2 + 2 * (y % 2);
+      return 5000 * colour - 6000 + 16 * at.x + 32 * at.y;
+    };
+    const auto seenAt = [&](Position shift) {
+      return test::drawPlane<i16>({channels * size.width, size.height}, [&](int x, int y) {
+        return scene(x, y, Position{double(x / channels), double(y)} + shift);
+      });
+    };
+    const auto recordOf = [&](Plane<i16> plane) {
+      return ImageRecord{
+          format, size.width, size.height, {reinterpret_cast<u8*>(plane.data)}, {2 * plane.pitch}};
+    };
+    const auto src = seenAt({0, 0}), dst = seenAt({0, 0});
+    for (const Position shift : {Position{1.5, -0.5}, {-1, 2}}) {  // the first is no whole shift
+      warpImage(recordOf(src), recordOf(dst), shiftBy(shift.x, shift.y));
+      const auto expected = seenAt(shift);
+      const Rect inner{2 * channels, 2, 36 * channels, 32};
+      EXPECT_TRUE(samePlanes(dst.crop(inner), expected.crop(inner)));
+      EXPECT_TRUE(samePlanes(dst, expected, 100));
+    }
+  }
+}
+
 TEST(WarpImage, CopiesForAShiftByWholePixels) {
   const Size size{40, 20};
   const Rect whole = Rect::of(size);
@@ -205,9 +233,9 @@ TEST(WarpImage, CopiesForAShiftByWholePixels) {
   } cases[] = {
       {{}, {}, whole, whole, whole},
       {shiftBy(5, 0), {}, {5, 0, 40, 20}, {0, 0, 35, 20}, whole},
-      {shiftBy(5.4, -0.4), whole, {5, 0, 40, 20}, {0, 0, 35, 20}, {5, 0, 40, 20}},
-      {shiftBy(-3, 2), Rect{2, 4, 30, 19}, {0, 6, 27, 20}, {3, 4, 30, 18}, {0, 6, 27, 20}},
-      {shiftBy(50, 0), whole, {}, {}, {50, 0, 40, 20}},
+      {shiftBy(5.4, -0.4), whole, {5, 0, 40, 20}, {0, 0, 35, 20}, {0, 0, 35, 20}},
+      {shiftBy(-3, 2), Rect{2, 4, 30, 19}, {0, 6, 27, 20}, {3, 4, 30, 18}, {3, 4, 30, 18}},
+      {shiftBy(50, 0), whole, {}, {}, {}},
       {shiftBy(1e30, NAN), {}, {}, {}, whole},
   };
   const auto src = test::randomPlane<u8>(size, 1, 255);

@@ -51,7 +51,7 @@ TEST(HighlightTransfer, EqualsThePlainFormulaAcrossBandsAndRuns) {
   const auto noisy = [&](int x, int y) { return table[source.at(x, y)] + random.between(0, 24); };
   for (const PipelineTraits* traits : {&kPipelineA, &kPipelineB}) {
     const auto target = test::drawPlane<u8>(size, noisy, 11);
-    const auto expected = plainTransfer(traits->isA(), source, target, table);
+    const auto expected = plainTransfer(traits == &kPipelineA, source, target, table);
     ASSERT_FALSE(test::samePlanes(target, expected));
     test::TestMemory memory;
     transferHighlights(&memory, source, target, table, traits->transfer);

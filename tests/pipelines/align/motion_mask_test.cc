@@ -47,7 +47,7 @@ TEST(MotionMask, OnlyPipelineBForgivesAChangeOfBrightness) {
     t.capture.reference().lut[100] = witness.lut[150] = 100;
     buildMotionMask(t.capture);
     EXPECT_TRUE(test::samePlanes(t.capture.motionBuffer,
-                                 test::flatPlane<u8>(kWork, traits->isA() ? 255 : 0)));
+                                 test::flatPlane<u8>(kWork, traits == &kPipelineA ? 255 : 0)));
   }
 }
 

@@ -29,7 +29,7 @@ TEST(ReferenceGroup, BecomesOneFrameAndLeavesAWitness) {
     ASSERT_EQ(mergeReferenceGroup(t.capture), kOk);
     EXPECT_EQ(t.capture.activeCount(), c.below + 1);
     EXPECT_EQ(t.capture.motionWitness.value().image.ppu8Plane[0], witnessPixels);
-    if (c.traits.isA()) {
+    if (&c.traits == &kPipelineA) {
       EXPECT_TRUE(test::samePlanes(t.capture.nnMask, test::flatPlane<u8>({160, 90}, 0)));
     }
   }
@@ -55,7 +55,7 @@ TEST(ReferenceGroup, DenoisesTheFrameBelowInPipelineAOnly) {
     copyPlane(noise, below);
     ASSERT_EQ(mergeReferenceGroup(t.capture), kOk);
     const Rect middle{100, 100, 300, 300};
-    if (traits->isA()) {
+    if (traits == &kPipelineA) {
       EXPECT_TRUE(test::samePlanes(below.crop(middle), test::flatPlane<u8>({200, 200}, 128), 3));
     } else {
       EXPECT_TRUE(test::samePlanes(below, noise));
@@ -87,7 +87,7 @@ TEST(ReferenceGroup, TellsTheEngineOfTheFaceAndKeepsThePersonsMask) {
   ASSERT_EQ(mergeAroundPortrait(t.capture, std::move(portrait)), kOk);
   EXPECT_TRUE(test::samePlanes(t.capture.nnMask.crop({78, 40, 82, 41}),
                                test::planeFromRows<u8>({{0, 30, 190, 220}})));
-  EXPECT_FALSE(t.capture.hasFaceMask);
+  EXPECT_FALSE(t.capture.hasPerson);
 }
 
 }  // namespace

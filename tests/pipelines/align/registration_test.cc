@@ -48,7 +48,7 @@ TEST(Registration, FindsShiftAndBrightnessAgainstEachPipelinesOwnReference) {
     capture.nnMask = test::drawPlane<u8>({160, 90}, [](int x, int) { return x; });
     registerFrames(capture);
 
-    if (traits->isA()) {
+    if (traits == &kPipelineA) {
       EXPECT_EQ(capture.frames[0].model, MotionModel{});
       expectShift(capture.frames[1], 3, -1);
       expectShift(*capture.motionWitness, 1, 2);

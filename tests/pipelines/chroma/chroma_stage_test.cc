@@ -92,7 +92,7 @@ TEST(ChromaStage, AWeighsTheFramesAnewAndGivesGhostRegionsToTheirOwner) {
 TEST(ChromaStage, AColoursAFaceFromTheReferenceEvenOnAGhostRegion) {
   FlatFrames scene(kPipelineA, kBracket, 100);
   fillPlane(scene.capture.regionOwner, 0);
-  scene.capture.hasFaceMask = true;
+  scene.capture.hasPerson = true;
   scene.capture.faceMask = flatPlane<u8>(kWorkSize, 0);
   fillPlane(scene.capture.faceMask.crop(kRightHalf), 128);
   processChroma(scene.capture);

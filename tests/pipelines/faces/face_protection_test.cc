@@ -17,7 +17,7 @@ TEST(FaceProtection, WithoutAFaceLeavesTheNeuralMask) {
   t.capture.reference().work = prepareFrameChroma(nullptr, t.capture.reference().image);
   t.capture.nnMask = flatPlane<u8>(kWork, 200);
   protectFaces(t.capture);
-  EXPECT_FALSE(t.capture.hasFaceMask);
+  EXPECT_FALSE(t.capture.hasPerson);
   EXPECT_TRUE(samePlanes(t.capture.nnMask, flatPlane<u8>(kWork, 200)));
 }
 
@@ -27,7 +27,7 @@ TEST(FaceProtection, IsSkippedWhenItsPoolIsRefused) {
   Capture capture(&memory, kPipelineA, {.count = 1, .frames = {image.record}}, image.record, {});
   EXPECT_NO_THROW(protectFaces(capture));
   EXPECT_EQ(memory.requests(), 1);
-  EXPECT_FALSE(capture.hasFaceMask);
+  EXPECT_FALSE(capture.hasPerson);
 }
 
 TEST(FaceProtection, NeedsBothMasksAndSparesHighlights) {
@@ -42,7 +42,7 @@ TEST(FaceProtection, NeedsBothMasksAndSparesHighlights) {
     t.capture.reference().work.luma = flatPlane(kWork, c.luma);
     t.capture.nnMask = flatPlane(kWork, c.person);
     combineFaceMasks(t.capture, flatPlane(kWork, c.protection).view());
-    EXPECT_TRUE(t.capture.hasFaceMask);
+    EXPECT_TRUE(t.capture.hasPerson);
     EXPECT_TRUE(samePlanes(t.capture.nnMask, flatPlane(kWork, c.nnMask)));
     EXPECT_TRUE(samePlanes(t.capture.faceMask, flatPlane(kWork, c.faceMask)));
     EXPECT_TRUE(samePlanes(t.capture.combinedMask, flatPlane(kWork, c.combinedMask)));

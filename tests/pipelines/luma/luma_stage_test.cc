@@ -92,13 +92,13 @@ TEST(LumaStage, OnlyPipelineALeadsAFaceBackToTheReference) {
     FusedCapture scene(*traits, {-1, 0}, 1, stripes);
     Capture& capture = scene.capture;
     const Size size = capture.workSize();
-    capture.hasFaceMask = true;
+    capture.hasPerson = true;
     capture.nnMask = flatPlane<u8>(size, 128);
-    if (traits->isA()) capture.combinedMask = flatPlane<u8>(size, 255);
+    if (traits == &kPipelineA) capture.combinedMask = flatPlane<u8>(size, 255);
     capture.reference().work = {
         flatPlane<i16>(size, 120 * 16 + 15), flatPlane<u8>(size, 120), {}, {}};
     processLuma(capture);
-    EXPECT_NEAR(meanOf(capture.fusedLuma), traits->isA() ? 120 : 155, 0.2);
+    EXPECT_NEAR(meanOf(capture.fusedLuma), traits == &kPipelineA ? 120 : 155, 0.2);
     EXPECT_EQ(meanOf(capture.edgeMask), 0);
   }
 }

@@ -42,11 +42,11 @@ TEST(ExposureWeights, FollowTheBestExposedFrame) {
   TestCapture inA(kPipelineA, {-2, -1, 0}), inB(kPipelineB, {-2, -1, 0});
   for (const Case& c : kCases) {
     SCOPED_TRACE(c.rule);
-    Capture& capture = c.traits.isA() ? inA.capture : inB.capture;
+    Capture& capture = &c.traits == &kPipelineA ? inA.capture : inB.capture;
     const auto flat = [&](u8 value) { return flatPlane<u8>(capture.workSize(), value); };
     capture.colourMask = flat(c.place == kColoured ? 255 : 0);
     capture.nnMask = flat(c.place == kPerson ? 21 : 20);
-    capture.hasFaceMask = true;
+    capture.hasPerson = true;
     for (int k = 0; k < 3; ++k) {
       Frame& frame = capture.frames[k];
       frame.work.luma = flat(c.lumas[k]);

@@ -22,7 +22,7 @@ struct Wall : TestCapture {
       capture.frames[k].mappedLuma = flat(100);
     }
     if (capture.isBurst()) capture.motionBuffer = flat(255);
-    if (traits.isA()) capture.nnMask = flat(0);
+    if (traits.road.findsFaces) capture.nnMask = flat(0);
   }
 
   static OwnedPlane<u8> flat(u8 value) { return flatPlane<u8>(kWork, value); }
@@ -46,7 +46,7 @@ struct Wall : TestCapture {
 
 class GhostMasks : public testing::TestWithParam<const PipelineTraits*> {};
 INSTANTIATE_TEST_SUITE_P(, GhostMasks, testing::Values(&kPipelineA, &kPipelineB),
-                         [](const auto& test) { return test.param->isA() ? "A" : "B"; });
+                         [](const auto& test) { return test.param == &kPipelineA ? "A" : "B"; });
 
 TEST_P(GhostMasks, AMovingThingComesFromOneFrame) {
   Wall wall(*GetParam(), {20, 50, 100, 150});
@@ -119,7 +119,7 @@ TEST_P(GhostMasks, AFrameFadesOutTowardsItsHighlights) {
     EXPECT_EQ(wall.masksAt(75, 45), (std::vector{128, 0}));
     EXPECT_EQ(wall.masksAt(kThing.right + 15, 45), (std::vector{128, onRim}));
     EXPECT_EQ(wall.masksAt(kThing.right + 16, 45), (std::vector{128, 128}));
-    EXPECT_EQ(wall.masksAt(0, 45)[1], GetParam()->isA() ? onRim : 128);
+    EXPECT_EQ(wall.masksAt(0, 45)[1], GetParam() == &kPipelineA ? onRim : 128);
   }
 }
 
@@ -129,7 +129,7 @@ TEST(FrameMasks, PipelineAGivesThePersonToTheReference) {
   wall.run();
   EXPECT_EQ(wall.masksAt(75, 45), (std::vector{0, 128}));
 
-  wall.capture.hasFaceMask = true;
+  wall.capture.hasPerson = true;
   wall.capture.faceMask = Wall::flat(40);
   wall.run();
   EXPECT_EQ(wall.masksAt(75, 45), (std::vector{88, 40}));

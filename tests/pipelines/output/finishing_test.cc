@@ -32,10 +32,10 @@ TEST(Finishing, EachPipelineKeepsItsOrderWithinTheRoundedSize) {
 
     const Image expected = noisyPicture(kOutput);
     const ImageRecord painted = withSize(expected.record, kRounded);
-    if (traits.isA()) denoiseBlocks(nullptr, lumaOf(painted), 3);
+    if (traits.road.denoisesBeforeRefining) denoiseBlocks(nullptr, lumaOf(painted), 3);
     refineMask(nullptr, painted, capture.edgeMask,
                {.gain = gain, .threshold = 90, .contrast = 40, .brightness = 20});
-    if (!traits.isA()) denoiseBlocks(nullptr, lumaOf(painted), 3);
+    if (!traits.road.denoisesBeforeRefining) denoiseBlocks(nullptr, lumaOf(painted), 3);
     wicken::sharpenUnsharpMask(nullptr, lumaOf(painted), lumaOf(painted), 3, 30);
     EXPECT_TRUE(std::ranges::equal(capture.picture.pixels, expected.pixels)) << gain;
   }

@@ -26,6 +26,18 @@ TEST(FinishOutputRect, NeverShowsWhatWasNotPainted) {
   }
 }
 
+TEST(FinishOutputRect, LeavesAnUncroppedPictureOfPipelineAAtItsRoundedSize) {
+  test::TestCapture t(kPipelineA, {6, 6}, {}, {1288, 723});
+  const Plane<u8> luma = lumaOf(t.capture.output);
+  Rect reported;
+  t.capture.cropRectOut = &reported;
+  paintPicture(t.capture);
+  ASSERT_EQ(finishOutputRect(t.capture), kOk);
+  EXPECT_EQ(sizeOf(t.capture.output), (Size{1280, 720}));
+  EXPECT_EQ(luma.at(1279, 719), 40);
+  EXPECT_EQ(luma.at(1280, 719), 128);
+}
+
 TEST(FinishOutputRect, EnlargesTheValidPartOrReportsIt) {
   using enum ListType;
   const struct {
