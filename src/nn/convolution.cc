@@ -5,31 +5,31 @@
 namespace lowlux::nn {
 namespace {
 
-// A tile is a run of positions in a few output channels. Its sums stay in registers, and each input
-// is loaded once for all its channels.
-constexpr int kMostTileChannels = 4;
-constexpr int kLongestRun = 32;
-constexpr int runOfTile(int channels) { return channels > 2 ? kLongestRun / 2 : kLongestRun; }
+// A tile is four runs of positions: the same run of four output channels, or with fewer channels
+// several runs of each. Its sums stay in registers, and each input is loaded once for all channels.
+constexpr int kRuns = 4;
+constexpr int kRun = 16;
+constexpr int kTileSums = kRuns * kRun;
 
 template <typename Filters>
 class Convolution {
  public:
   using Value = typename Filters::Value;
   using Sum = typename Filters::Sum;
-  static_assert(kLongestRun <= WindowBand<Value>::kOverrun);
+  static_assert(kTileSums <= WindowBand<Value>::kOverrun);
 
   Convolution(int groupInputs, const Filters& filters, const Window& window, Tensor<Value> dst)
       : filters_(filters),
         dst_(dst),
         band_(groupInputs, window, dst.size()),
-        sumsPitch_(roundUp(i64{band_.rows()} * band_.pitch(), kLongestRun)),
-        sums_(kMostTileChannels * sumsPitch_) {}
+        sumsPitch_(roundUp(i64{band_.rows()} * band_.pitch(), kTileSums)),
+        sums_(kRuns * sumsPitch_) {}
 
   void runGroup(ConstTensor<Value> src, Outside<Value> outside, Range channels) {
     for (int top = 0; top < dst_.height; top += band_.rows()) {
       const Range rows{top, std::min(top + band_.rows(), dst_.height)};
       band_.load(src, outside, rows);
-      runChannels<kMostTileChannels>(channels, rows);
+      runChannels<kRuns>(channels, rows);
     }
   }
 
@@ -39,7 +39,7 @@ class Convolution {
   void runChannels(Range channels, Range rows) {
     const i64 positions = i64{rows.size() - 1} * band_.pitch() + dst_.width;
     for (; channels.size() >= kChannels; channels.begin += kChannels) {
-      for (i64 p = 0; p < positions; p += runOfTile(kChannels)) {
+      for (i64 p = 0; p < positions; p += kTileSums / kChannels) {
         sumTile<kChannels>(channels.begin, p);
       }
       for (int c = 0; c < kChannels; ++c) store(&sums_[c * sumsPitch_], channels.begin + c, rows);
@@ -50,28 +50,27 @@ class Convolution {
   // Only with these pragmas do both compilers keep the tile in vector registers: ten times faster.
   template <int kChannels>
   void sumTile(int channel, i64 position) {
-    constexpr int kRun = runOfTile(kChannels);
     const i64 tapCount = std::ssize(band_.taps());
-    Sum tile[kChannels][kRun];
+    Sum tile[kRuns][kRun];
 #pragma GCC unroll 4
-    for (int c = 0; c < kChannels; ++c) {
+    for (int r = 0; r < kRuns; ++r) {
 #pragma GCC unroll 8
-      for (int x = 0; x < kRun; ++x) tile[c][x] = filters_.start(channel + c);
+      for (int x = 0; x < kRun; ++x) tile[r][x] = filters_.start(channel + r % kChannels);
     }
     for (i64 t = 0; t < tapCount; ++t) {
-      const Value* inputs = band_.data() + position + band_.taps()[t];
 #pragma GCC unroll 4
-      for (int c = 0; c < kChannels; ++c) {
-        const Sum weight = filters_.weight((channel + c) * tapCount + t);
+      for (int r = 0; r < kRuns; ++r) {
+        const Value* inputs = band_.data() + band_.taps()[t] + position + r / kChannels * kRun;
+        const Sum weight = filters_.weight((channel + r % kChannels) * tapCount + t);
 #pragma GCC unroll 8
-        for (int x = 0; x < kRun; ++x) tile[c][x] += weight * filters_.input(inputs[x]);
+        for (int x = 0; x < kRun; ++x) tile[r][x] += weight * filters_.input(inputs[x]);
       }
     }
 #pragma GCC unroll 4
-    for (int c = 0; c < kChannels; ++c) {
-      Sum* sums = &sums_[c * sumsPitch_ + position];
+    for (int r = 0; r < kRuns; ++r) {
+      Sum* sums = &sums_[r % kChannels * sumsPitch_ + position + r / kChannels * kRun];
 #pragma GCC unroll 8
-      for (int x = 0; x < kRun; ++x) sums[x] = tile[c][x];
+      for (int x = 0; x < kRun; ++x) sums[x] = tile[r][x];
     }
   }
 

@@ -19,7 +19,7 @@ namespace lowlux::nn {
 template <typename T>
 class WindowBand {
  public:
-  static constexpr int kOverrun = 32;
+  static constexpr int kOverrun = 64;
 
   WindowBand(int channels, const Window& window, Size positions)
       : window_(window),
