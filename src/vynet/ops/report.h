@@ -28,4 +28,7 @@ inline Origin thisFile(const char* path = __builtin_FILE(), int line = __builtin
 // added.
 [[gnu::format(printf, 3, 4)]] Result report(Result result, Origin origin, const char* format, ...);
 
+// For %p.
+inline const void* address(const void* pointer) { return pointer; }
+
 }  // namespace lowlux::vynet
