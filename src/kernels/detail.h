@@ -8,6 +8,7 @@
 namespace lowlux {
 
 // out[x] = code(sample - its 5 x 5 binomial mean) for row y of `src`, whose edges repeat.
+// `meanRow` is scratch, and may be `out`.
 template <typename T, typename Out, typename Code>
 void binomialDetailRow(Plane<const T> src, int y, Out* out, T* meanRow, Code code) {
   binomialRow<5, 1>(src, y, meanRow, src.width, kRepeatedBorders);

@@ -28,6 +28,9 @@ auto asSigned(Plane<Word> plane) {
                        plane.pitch);
 }
 
+// From 10 bits to the nearest of 8.
+inline constexpr auto kWordInByte = [](i16 word) { return Depth<u8>::clamp((word + 2) >> 2); };
+
 // A correction is a signed change, kept in the samples' own type around Depth::kNoChange.
 template <typename T>
 inline constexpr auto kCorrectionOf =

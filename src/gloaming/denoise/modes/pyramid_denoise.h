@@ -33,9 +33,9 @@ enum class PyramidMode : u32 {
                                     std::span<const float> strengths, int level1Variant,
                                     PyramidMode mode);
 
-// With RangeWeightedLevelFilter at every level, whose stars reach `window` pixels. `weight` has a
-// byte for every 4 x 4 pixels (see blockFactor); none, {}, is the same as 64 everywhere and
-// cheaper. `dst` may be `src`.
+// With RangeWeightedLevelFilter at every level, whose stars reach `window` pixels, which is 1 to 3.
+// `weight` has a byte for every 4 x 4 pixels (see blockFactor); none, {}, is the same as 64
+// everywhere and cheaper. `dst` may be `src`.
 [[nodiscard]] Result PyramidDenoiseWeighted(MemoryManager* memory, ThreadPool* pool,
                                             ConstPlane<u8> src, Plane<u8> dst,
                                             ConstPlane<u8> weight, int window,

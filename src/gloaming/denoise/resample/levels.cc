@@ -20,14 +20,21 @@ void PyramidReduceLevel(ThreadPool* pool, ConstPlane<u8> fine, Plane<u8> coarse,
            [&](Range rows) { binomialRows<3, 2, 2>(fine, coarse, rows, kRepeatedBorders); });
 }
 
-void BuildLowPassPyramid(ThreadPool* pool, ConstPlane<u8> full,
-                         std::span<const Plane<u8>> coarser) {
-  ConstPlane<u8> finer = full;
-  for (const Plane<u8> level : coarser) {
-    PyramidReduceLevel(pool, finer, level);
-    finer = level;
+template <typename T>
+LowPassPyramid<T>::LowPassPyramid(MemoryManager* memory, ThreadPool* pool, ConstPlane<T> full,
+                                  int levels)
+    : full_(full) {
+  assert(levels <= kMaxLevels);
+  for (int level = 1; level < levels; ++level) {
+    const Size size = levelSize(full.size(), level);
+    if (size.area() <= 0) return;
+    reduced_[level - 1] = OwnedPlane<T>(memory, size);
+    Downsample2xParallel<T>(pool, (*this)[level - 1], reduced_[level - 1]);
   }
 }
+
+template class LowPassPyramid<u8>;
+template class LowPassPyramid<u16>;
 
 void PyramidExpand(ThreadPool* pool, ConstPlane<u8> coarse, Plane<u8> fine) {
   Upsample2xParallel(pool, coarse, fine);

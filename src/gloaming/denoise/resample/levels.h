@@ -1,8 +1,8 @@
-// Pyramids of 8-bit planes, and the corrections that travel down them. A level has half the size of
+// Pyramids, and the corrections that travel down them. A level has half the size of
 // the one before it, rounded down.
 #pragma once
 
-#include <span>
+#include <array>
 
 #include "base/owned_plane.h"
 #include "threadpool/thread_pool.h"
@@ -13,6 +13,11 @@ inline constexpr int kMaxLevels = 4;
 
 constexpr Size levelSize(Size full, int level) {
   return {full.width >> level, full.height >> level};
+}
+
+// Whether a pyramid of that many levels may lead from `src` to `dst`.
+constexpr bool isPyramidJob(Size src, Size dst, std::ptrdiff_t levels) {
+  return src == dst && src.width > 0 && src.height > 0 && 1 <= levels && levels <= kMaxLevels;
 }
 
 // `wanted`, or fewer where the coarsest level would be under 2 x 2.
@@ -53,8 +58,26 @@ class PaddedLevel {
 void PyramidReduceLevel(ThreadPool* pool, ConstPlane<u8> fine, Plane<u8> coarse, int channels = 1);
 inline constexpr auto& PyramidReduceBands = PyramidReduceLevel;
 
-// Fills `coarser`, finest first, by reducing `full` again and again.
-void BuildLowPassPyramid(ThreadPool* pool, ConstPlane<u8> full, std::span<const Plane<u8>> coarser);
+// A plane, which stays its owner's, and its reductions by Downsample2xParallel. The levels of an
+// empty plane, and those too small to have a sample, are empty.
+template <typename T>
+class LowPassPyramid {
+ public:
+  LowPassPyramid(MemoryManager* memory, ThreadPool* pool, ConstPlane<T> full, int levels);
+
+  ConstPlane<T> operator[](int level) const {
+    return level == 0 ? full_ : ConstPlane<T>(reduced_[level - 1]);
+  }
+
+ private:
+  ConstPlane<T> full_;
+  std::array<OwnedPlane<T>, kMaxLevels - 1> reduced_;
+};
+
+inline LowPassPyramid<u8> BuildLowPassPyramid(MemoryManager* memory, ThreadPool* pool,
+                                              ConstPlane<u8> full, int levels) {
+  return {memory, pool, full, levels};
+}
 
 // Doubling by midpoints; see enlargeByMidpoints.
 void PyramidExpand(ThreadPool* pool, ConstPlane<u8> coarse, Plane<u8> fine);

@@ -1,0 +1,24 @@
+// The steps of the guided filter that look beyond one pixel. Edges repeat.
+#pragma once
+
+#include "base/memory/memory_manager.h"
+#include "base/plane.h"
+#include "threadpool/thread_pool.h"
+
+namespace lowlux::gloaming {
+
+// The mean of a square of 2 x radius + 1, into another plane of the same size.
+void GuidedFilterBoxMean(MemoryManager* memory, ThreadPool* pool, ConstPlane<u8> src,
+                         Plane<float> dst, int radius);
+void GuidedFilterBoxMean(MemoryManager* memory, ThreadPool* pool, ConstPlane<u16> src,
+                         Plane<float> dst, int radius);
+void GuidedFilterBoxMean(MemoryManager* memory, ThreadPool* pool, ConstPlane<float> src,
+                         Plane<float> dst, int radius);
+
+// Bilinear, between planes whose outer edges coincide; bytes with weights in 128ths.
+void GuidedFilterDownsample(MemoryManager* memory, ThreadPool* pool, ConstPlane<u8> src,
+                            Plane<u8> dst);
+void GuidedFilterUpsample(MemoryManager* memory, ThreadPool* pool, ConstPlane<float> src,
+                          Plane<float> dst);
+
+}  // namespace lowlux::gloaming

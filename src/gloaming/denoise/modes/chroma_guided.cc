@@ -1,0 +1,79 @@
+#include "gloaming/denoise/modes/chroma_guided.h"
+
+#include "gloaming/denoise/bands.h"
+#include "gloaming/denoise/engine_image.h"
+#include "gloaming/denoise/guided/guided_filter.h"
+#include "gloaming/denoise/resample/binomial_reduce.h"
+#include "gloaming/denoise/resample/block_resample.h"
+#include "kernels/colour.h"
+
+namespace lowlux::gloaming {
+namespace {
+
+constexpr int kSubsample = 2;
+
+// 0.001, 0.003 and 0.005 times 255 squared.
+float epsFor(int strength) {
+  return strength <= 15 ? 65.025f : strength <= 18 ? 195.075f : 325.125f;
+}
+
+// Each member of the pairs by itself, in place.
+Result filterPairs(MemoryManager* memory, ThreadPool* pool, const ImageRecord& guide,
+                   const GuidedFilterParams& params, Plane<u8> pairs) {
+  GuidedFilterContext filter{.memory = memory, .mode = GuidedFilterMode::kSubsampled};
+  if (const Result result = GuidedFilterPrepare(pool, filter, guide, params, 1)) return result;
+
+  const OwnedPlane<u8> first(memory, sizeOf(guide));
+  const OwnedPlane<u8> second(memory, sizeOf(guide));
+  splitPairs(pairs, first, second);
+  for (const ImageRecord& member : {grayImageOf(first), grayImageOf(second)}) {
+    if (const Result result = GuidedFilterRun(pool, filter, member, member)) return result;
+  }
+  mergePairs(first, second, pairs);
+  return kOk;
+}
+
+}  // namespace
+
+Result ChromaDenoiseGuided(MemoryManager* memory, ThreadPool* pool, const ImageRecord& src,
+                           const ImageRecord& dst, int window, int strength) {
+  const Size quarter{src.i32Width / 4, src.i32Height / 4};
+  if (std::min(quarter.width, quarter.height) < kSubsample || sizeOf(dst) != sizeOf(src)) {
+    return kInvalidArgument;
+  }
+  const OwnedPlane<u8> luma(memory, quarter);
+  const OwnedPlane<u8> pairs(memory, {2 * quarter.width, quarter.height});
+  const Image guide = makeImage(memory, quarter, kBgr24);
+  Reduce4xParallel(pool, lumaOf(src), luma);
+  Reduce2xParallelB(pool, chromaOf(src), pairs);
+  if (const Result result = YuvToBgrParallel(pool, luma, pairs, guide.record)) return result;
+
+  const GuidedFilterParams params{window / 2 + 1, epsFor(strength), kSubsample};
+  if (const Result result = filterPairs(memory, pool, guide.record, params, pairs)) return result;
+  UpscaleBackParallel(pool, pairs, chromaOf(dst));
+  return kOk;
+}
+
+Result YuvToBgrParallel(ThreadPool* pool, ConstPlane<u8> luma, ConstPlane<u8> pairs,
+                        const ImageRecord& guide) {
+  if (!luma.data || !pairs.data || !guide.ppu8Plane[0] || guide.u32Format != kBgr24) {
+    return kInvalidArgument;
+  }
+  const Plane<u8> pixels = planeOf(guide, 0);
+  forRows(pool, pixels.height, [&](int y) {
+    const u8* lumaRow = luma.row(y);
+    const u8* vu = pairs.row(y);
+    u8* bgr = pixels.row(y);
+    const int width = guide.i32Width;
+    LOWLUX_INDEPENDENT_ITERATIONS
+    for (int x = 0; x < width; ++x) {
+      const Rgb colour = yuvToRgbQ15(lumaRow[x], vu[2 * x + 1], vu[2 * x]).clamped(255);
+      bgr[3 * x] = static_cast<u8>(colour.b);
+      bgr[3 * x + 1] = static_cast<u8>(colour.g);
+      bgr[3 * x + 2] = static_cast<u8>(colour.r);
+    }
+  });
+  return kOk;
+}
+
+}  // namespace lowlux::gloaming
