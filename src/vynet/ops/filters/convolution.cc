@@ -1,0 +1,154 @@
+// The kernel class of the Convolution layer.
+#include <utility>
+#include <vector>
+
+#include "vynet/ops/batch.h"
+#include "vynet/ops/filters/any_window.h"
+#include "vynet/ops/filters/inner_product.h"
+#include "vynet/ops/filters/variants.h"
+#include "vynet/ops/fused_activation.h"
+#include "vynet/ops/kernels.h"
+
+namespace lowlux::vynet {
+namespace {
+
+constexpr const char* kFloatPath = "mf_Vyn_Conv_FLOAT_OpEnv_KnlSlide";
+constexpr const char* kBytePath = "mf_Vyn_Conv_Quant_OpEnv_KnlSlide";
+
+// From this size on, a kernel that covers the input is a dot product.
+constexpr int kSmallestFullKernel = 8;
+
+template <typename Filters>
+Result checkLayer(const FilterCall<Filters>& call, const FilterParams& params, const char* path) {
+  if (!call.splitsInto(params.groups)) {
+    return report(kErrArgument, path, "[ERROR]: Group convolution error.");
+  }
+  if (!isWellFormed(params.window())) {
+    return report(kErrArgument, path, "[ERROR] Kernel, stride and dilation must be positive.");
+  }
+  return kOk;
+}
+
+template <typename Filters>
+Grouping groupingOf(const FilterCall<Filters>& call, const FilterParams& params) {
+  return call.isDepthwise(params.groups) ? kDepthwise : kOneGroup;
+}
+
+template <typename Filters>
+void runVariant(const ConvVariant<Filters>& variant, const FilterCall<Filters>& call, int groups) {
+  runGroups(variant, call, variant.grouping == kDepthwise ? 1 : groups);
+}
+
+bool isFullSize(const VynConvArgs& call, Size kernel) {
+  return std::min(kernel.width, kernel.height) >= kSmallestFullKernel &&
+         call.input.size() == kernel && call.output.size() == Size{1, 1} &&
+         !call.pads.anyPositive();
+}
+
+Result convolveWithoutVariant(const VynConvArgs& call, const FilterParams& params) {
+  const Size kernel = params.kernel.size();
+  const bool fullSize = isFullSize(call, kernel);
+  if (fullSize && call.isDepthwise(params.groups)) return mf_Vyn_Conv_Full_Neon_FL(&call, kernel);
+  for (int g = 0; g < params.groups; ++g) {
+    const VynConvArgs group = call.group(g, params.groups, kernel);
+    if (fullSize) {
+      mf_Vyn_InnerProduct_Neon_FL(&group);
+      continue;
+    }
+    const Result result = mf_Vyn_Conv_C_FL(group.input, group.output, group.filters,
+                                           params.window(), kBorderConstant, 0);
+    if (result != kOk) return report(result, kFloatPath, "Error: mf_Vyn_Conv_C_FL in Conv.");
+  }
+  return kOk;
+}
+
+Result convolveFloats(VynConvArgs call, const FilterParams& params) {
+  if (params.pads.anyPositive()) call.pads = params.pads;
+  if (call.pads.anyNegative()) {
+    return report(kErrArgument, kFloatPath, "[ERROR] mf_Vyn_MakeBorder3D_Neon_FL");
+  }
+  if (checkLayer(call, params, kFloatPath) != kOk) return kErrArgument;
+  const FloatConv* variant = chooseFloatConv(params.window(), groupingOf(call, params));
+  if (!variant) return convolveWithoutVariant(call, params);
+  runVariant(*variant, call, params.groups);
+  return kOk;
+}
+
+Result convolveBytes(const VynConvArgsU8& call, const FilterParams& params) {
+  if (checkLayer(call, params, kBytePath) != kOk) return kErrArgument;
+  if (const ByteConv* variant = chooseByteConv(params.window(), groupingOf(call, params))) {
+    runVariant(*variant, call, params.groups);
+  } else {
+    nn::convolve(call.input, call.filters, params.window(), params.groups,
+                 {Border::kConstant, call.padValue}, call.output);
+  }
+  return kOk;
+}
+
+// A second input holds the weights, one kernel in each item of its batch.
+Result gatherWeights(const Layer& layer, const FilterParams& params, std::vector<float>& weights) {
+  const VynTensor& kernels = layer.input(1);
+  if (kernels.dims.c != 1 || !isFloat(kernels)) {
+    return report(kErrUnsupported, kFloatPath, "[ERROR] Unsupported Convolution.");
+  }
+  for (int n = 0; n < kernels.dims.n; ++n) {
+    const std::span<const float> kernel = itemOf<const float>(kernels, n).values(0);
+    weights.insert(weights.end(), kernel.begin(), kernel.end());
+  }
+  const i64 inputs = layer.input().dims.c / std::max(params.groups, 1);
+  if (std::ssize(weights) < layer.output().dims.c * inputs * params.kernel.size().area()) {
+    return report(kErrArgument, kFloatPath, "[ERROR] The second input has too few weights.");
+  }
+  return kOk;
+}
+
+Result mf_Vyn_Conv_FLOAT_OpEnv_KnlSlide(const Layer& layer) {
+  const auto& params = layer.params<ConvolutionParams>();
+  if (layer.input().dims.n != layer.output().dims.n) {
+    return report(kErrArgument, kFloatPath,
+                  "Error: The batch size of input and output is not equal.");
+  }
+  nn::FloatFilters filters = floatFiltersOf(layer, params.filter.biasFlag);
+  std::vector<float> gathered;
+  if (layer.inputCount() == 2) {
+    if (const Result result = gatherWeights(layer, params.filter, gathered)) return result;
+    filters.weights = gathered.data();
+  }
+  if (layer.inputCount() > 2 || !filters.weights ||
+      (params.filter.biasFlag == 1 && !filters.bias)) {
+    return report(kErrArgument, kFloatPath, "[ERROR] The number of input is wrong.");
+  }
+  return runBatch<float>(layer, [&](auto input, auto output) {
+    if (const Result result = convolveFloats({input, output, filters}, params.filter)) {
+      return result;
+    }
+    return applyFusedActivation(params.activation, layer.slopes(), output, kFloatPath,
+                                {"convolution"});
+  });
+}
+
+Result mf_Vyn_Conv_Quant_OpEnv_KnlSlide(const Layer& layer) {
+  if (layer.blobCount() == 0) return kErrArgument;
+  const auto& params = layer.params<ConvolutionParams>();
+  nn::ByteFilters filters =
+      byteFiltersOf(layer, params.filter.biasFlag, params.multiplier, params.shift);
+  // A model's biases already allow for the input's zero point, which is left to fill the border.
+  const u8 padValue = std::exchange(filters.inputZero, 0);
+  return runBatch<u8>(layer, [&](auto input, auto output) {
+    return convolveBytes({input, output, filters, params.filter.pads, padValue}, params.filter);
+  });
+}
+
+}  // namespace
+
+Result mf_Vyn_Conv_OpEnv_Forward(const Layer& layer) {
+  if (isFloat(layer.input())) {
+    return report(mf_Vyn_Conv_FLOAT_OpEnv_KnlSlide(layer), thisFile(), "[ERROR] %s", kFloatPath);
+  }
+  if (isU8(layer.input())) {
+    return report(mf_Vyn_Conv_Quant_OpEnv_KnlSlide(layer), thisFile(), "[ERROR] %s", kBytePath);
+  }
+  return report(kErrUnsupported, thisFile(), "Error: Unsupported Data Type.");
+}
+
+}  // namespace lowlux::vynet

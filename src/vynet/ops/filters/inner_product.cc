@@ -1,0 +1,56 @@
+#include "vynet/ops/filters/inner_product.h"
+
+#include "nn/dense.h"
+#include "vynet/ops/batch.h"
+#include "vynet/ops/fused_activation.h"
+#include "vynet/ops/kernels.h"
+
+namespace lowlux::vynet {
+namespace {
+
+Result mf_Vyn_InnerProduct_Float_OpEnv_Neon(const Layer& layer) {
+  const Origin origin = __func__;
+  const auto& params = layer.params<InnerProductParams>();
+  const nn::FloatFilters filters = floatFiltersOf(layer, params.biasFlag);
+  return runBatch<float>(layer, [&](auto input, auto output) {
+    const FilterCall<nn::FloatFilters> job{input, output, filters};
+    mf_Vyn_InnerProduct_Neon_FL(&job);
+    return applyFusedActivation(params.activation, layer.slopes(), output, origin,
+                                {.layer = "Eltwise", .plainKinds = "Common ReLU"});
+  });
+}
+
+Result mf_Vyn_InnerProduct_Quant_OpEnv_Neon(const Layer& layer) {
+  const auto& params = layer.params<InnerProductParams>();
+  const nn::ByteFilters filters =
+      byteFiltersOf(layer, params.biasFlag, params.multiplier, params.shift);
+  return runBatch<u8>(layer, [&](auto input, auto output) {
+    const VynInnerProductJobQua job{input, output, filters};
+    mf_Vyn_InnerProduct_Neon_Quant(&job);
+    return kOk;
+  });
+}
+
+}  // namespace
+
+void mf_Vyn_InnerProduct_Neon_FL(const FilterCall<nn::FloatFilters>* job) {
+  nn::dense(job->input, job->filters, nn::DotOrder::kFourLanes, job->output);
+}
+
+void mf_Vyn_InnerProduct_Neon_Quant(const VynInnerProductJobQua* job) {
+  nn::dense(job->input, job->filters, job->output);
+}
+
+Result mf_Vyn_InnerProduct_OpEnv_Forward(const Layer& layer) {
+  if (isFloat(layer.input())) {
+    return report(mf_Vyn_InnerProduct_Float_OpEnv_Neon(layer), thisFile(),
+                  "[ERROR] mf_Vyn_InnerProduct_Float_OpEnv_Neon");
+  }
+  if (isU8(layer.input())) {
+    return report(mf_Vyn_InnerProduct_Quant_OpEnv_Neon(layer), thisFile(),
+                  "[ERROR] mf_Vyn_InnerProduct_Quant_OpEnv_Neon");
+  }
+  return report(kErrUnsupported, thisFile(), "Error: Unsupported Data Type.");
+}
+
+}  // namespace lowlux::vynet

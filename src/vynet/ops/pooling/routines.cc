@@ -1,0 +1,145 @@
+#include "vynet/ops/pooling/routines.h"
+
+#include <vector>
+
+#include "nn/pooling.h"
+#include "vynet/ops/report.h"
+
+namespace lowlux::vynet {
+namespace {
+
+template <typename T>
+bool isSound(const PoolingJob<T>& job) {
+  return job.input.data && job.output.data && job.input.channels == job.output.channels &&
+         job.input.height > 0 && job.input.width > 0;
+}
+
+// How many cells of the window at `position` lie on the input or on these pads around it.
+template <typename T>
+i64 cellsWithin(const nn::Pads& pads, const PoolingJob<T>& job, Point<int> position) {
+  const nn::Window& window = job.window;
+  const Point<int> corner{position.x * window.stride.width - window.pads.left,
+                          position.y * window.stride.height - window.pads.top};
+  const Rect area = Rect::at({-pads.left, -pads.top}, pads.around(job.input.size()));
+  const Rect cells = Rect::at(corner, window.kernel).intersected(area);
+  return cells.empty() ? 0 : cells.size().area();
+}
+
+template <typename T>
+i64 divisorAt(const PoolingJob<T>& job, Divisor divisor, Point<int> position) {
+  return divisor == kWholeWindow ? job.window.kernel.area()
+                                 : cellsWithin(job.counted, job, position);
+}
+
+// Each output = mean(the sum of its window's input cells, its position).
+template <typename T, typename Mean>
+void average(const PoolingJob<T>& job, Mean mean) {
+  using Sum = std::conditional_t<std::is_integral_v<T>, i64, float>;
+  const nn::Shape shape = job.output.shape();
+  std::vector<Sum> storage(shape.count());
+  const nn::Tensor<Sum> sums(storage.data(), shape);
+  nn::sumPool(job.input, job.window, {}, sums);
+  for (int c = 0; c < shape.channels; ++c) {
+    for (int y = 0; y < shape.height; ++y) {
+      for (int x = 0; x < shape.width; ++x) job.output.at(c, y, x) = mean(sums.at(c, y, x), {x, y});
+    }
+  }
+}
+
+void averageOf(const VynPoolingJob& job, Divisor divisor) {
+  average(job, [&](float sum, Point<int> position) {
+    const i64 cells = divisorAt(job, divisor, position);
+    return cells == 0 ? 0 : sum / static_cast<float>(cells);
+  });
+}
+
+// What the pad value adds to a window's sum if it fills these pads.
+i64 borderSum(const nn::Pads& filled, const VynPoolingJobQua& job, Point<int> position) {
+  return job.padValue * std::max<i64>(cellsWithin(filled, job, position) -
+                                          cellsWithin({}, job, position), 0);
+}
+
+void averageOf(const VynPoolingJobQua& job, Divisor divisor) {
+  average(job, [&](i64 sum, Point<int> position) {
+    const i64 cells = divisorAt(job, divisor, position);
+    const float share = cells == 0 ? 0 : 1 / static_cast<float>(cells);
+    return roundTo<u8>(static_cast<float>(sum + borderSum(job.window.pads, job, position)) * share);
+  });
+}
+
+}  // namespace
+
+template <typename T>
+Result PoolingVariant<T>::operator()(const PoolingJob<T>* given) const {
+  if (!isSound(*given)) return kErrArgument;
+  PoolingJob<T> job = *given;
+  job.window = {.kernel = kernel.size(), .stride = {stride, stride}, .pads = given->window.pads};
+  if (method == VYN_POOLMETHOD_MAX) {
+    nn::maxPool(job.input, job.window, {Border::kRepeat}, job.output);
+  } else {
+    averageOf(job, divisor);
+  }
+  return kOk;
+}
+template struct PoolingVariant<float>;
+template struct PoolingVariant<u8>;
+
+Result mf_Vyn_Pooling_C_FL(const VynPoolingJob* job) {
+  if (!isSound(*job) || job->method > VYN_POOLMETHOD_AVE) return kErrArgument;
+  if (job->method == VYN_POOLMETHOD_MAX) {
+    nn::maxPool(job->input, job->window, nn::kNeverLargest<float>, job->output);
+  } else {
+    averageOf(*job, kCountedCells);
+  }
+  return kOk;
+}
+
+Result mf_Vyn_MaxPoolingCommon_C_Qua(const VynPoolingJobQua* job) {
+  if (!isSound(*job)) return kErrArgument;
+  nn::maxPool(job->input, job->window, nn::kNeverLargest<u8>, job->output);
+  return kOk;
+}
+
+Result mf_Vyn_AvePoolingCommon_C_Qua(const VynPoolingJobQua* job) {
+  if (!isSound(*job)) return kErrArgument;
+  average(*job, [&](i64 sum, Point<int> position) {
+    const i64 cells = cellsWithin(job->counted, *job, position);
+    sum += borderSum(job->counted, *job, position);
+    return clampTo<u8>(cells == 0 ? 0 : (2 * sum + cells) / (2 * cells));
+  });
+  return kOk;
+}
+
+Result mf_Vyn_GlobalPooling_Neon_FL(const VynPoolingJob* job) {
+  const nn::ConstTensor<float> input = job->input;
+  if (input.channels != job->output.channels || input.height < 1 || input.width < 1) {
+    return report(kErrArgument, __func__,
+                  "iInpHgt: %d, iInpWth: %d, size: %d, iInpChnl: %d, pstOutImg->iImgChnl: %d",
+                  input.height, input.width, input.height * input.width, input.channels,
+                  job->output.channels);
+  }
+  if (!input.data || !job->output.data) {
+    return report(kErrArgument, __func__, "pfInpData: %p, pfOutData: %p", address(input.data),
+                  address(job->output.data));
+  }
+  if (job->output.empty()) return kOk;
+  if (job->method == VYN_POOLMETHOD_MAX) nn::globalMaximum(input, job->output);
+  if (job->method == VYN_POOLMETHOD_AVE) {
+    nn::globalAverage(input, nn::SumOrder::kFourLanes, job->output);
+  }
+  return kOk;
+}
+
+Result mf_Vyn_GlobalMaxPooling_Neon_Qua(const VynPoolingJobQua* job) {
+  if (!isSound(*job)) return kErrArgument;
+  if (!job->output.empty()) nn::globalMaximum(job->input, job->output);
+  return kOk;
+}
+
+Result mf_Vyn_GlobalAvePooling_Neon_Qua(const VynPoolingJobQua* job) {
+  if (!isSound(*job)) return kErrArgument;
+  if (!job->output.empty()) nn::globalAverage(job->input, job->output);
+  return kOk;
+}
+
+}  // namespace lowlux::vynet
