@@ -47,9 +47,9 @@ class Convolution {
     if constexpr (kChannels > 1) runChannels<kChannels / 2>(channels, rows);
   }
 
-  // Only with these pragmas do both compilers keep the tile in vector registers: ten times faster.
+  // Only with these hints do both compilers keep the tile in vector registers: ten times faster.
   template <int kChannels>
-  void sumTile(int channel, i64 position) {
+  [[gnu::noinline]] void sumTile(int channel, i64 position) {
     const i64 tapCount = std::ssize(band_.taps());
     Sum tile[kRuns][kRun];
 #pragma GCC unroll 4

@@ -45,10 +45,9 @@ Result mf_Vyn_PReLU_Quant_OpEnv_Neon_Quant(const Layer& layer) {
 Result mf_Vyn_Clamp_Neon_FL_InterFace(const Layer& layer, const float* lower, const float* upper) {
   return mapBatch<float>(layer, __func__, [&](auto src, auto dst) {
     for (int c = 0; c < dst.channels; ++c) {
-      nn::mapValues(src.slice({c, c + 1}), dst.slice({c, c + 1}),
-                    [low = lower[c], high = upper[c]](float x) {
-                      return std::max(low, std::min(x, high));
-                    });
+      nn::mapValues(
+          src.slice({c, c + 1}), dst.slice({c, c + 1}),
+          [low = lower[c], high = upper[c]](float x) { return std::max(low, std::min(x, high)); });
     }
   });
 }

@@ -79,7 +79,8 @@ Result mf_Vyn_PoolingCommon_Neon_Qua(const VynPoolingJobQua& job) {
   }
   const bool maximum = job.method == VYN_POOLMETHOD_MAX;
   if (isGlobal(job)) {
-    return maximum ? mf_Vyn_GlobalMaxPooling_Neon_Qua(&job) : mf_Vyn_GlobalAvePooling_Neon_Qua(&job);
+    return maximum ? mf_Vyn_GlobalMaxPooling_Neon_Qua(&job)
+                   : mf_Vyn_GlobalAvePooling_Neon_Qua(&job);
   }
   const Result result =
       maximum ? mf_Vyn_MaxPoolingCommon_C_Qua(&job) : mf_Vyn_AvePoolingCommon_C_Qua(&job);
@@ -89,9 +90,8 @@ Result mf_Vyn_PoolingCommon_Neon_Qua(const VynPoolingJobQua& job) {
 
 template <typename T>
 Result poolBatch(const Layer& layer, Result (&path)(const PoolingJob<T>&)) {
-  return runBatch<T>(layer, [&](auto input, auto output) {
-    return path(jobOf(layer, input, output));
-  });
+  return runBatch<T>(layer,
+                     [&](auto input, auto output) { return path(jobOf(layer, input, output)); });
 }
 
 }  // namespace

@@ -55,8 +55,8 @@ void averageOf(const VynPoolingJob& job, Divisor divisor) {
 
 // What the pad value adds to a window's sum if it fills these pads.
 i64 borderSum(const nn::Pads& filled, const VynPoolingJobQua& job, Point<int> position) {
-  return job.padValue * std::max<i64>(cellsWithin(filled, job, position) -
-                                          cellsWithin({}, job, position), 0);
+  return job.padValue *
+         std::max<i64>(cellsWithin(filled, job, position) - cellsWithin({}, job, position), 0);
 }
 
 void averageOf(const VynPoolingJobQua& job, Divisor divisor) {
