@@ -1,0 +1,128 @@
+#include "gloaming/denoise/guided/guided_filter.h"
+
+#include "denoise_support.h"
+#include "gloaming/denoise/guided/guided_passes.h"
+
+namespace lowlux::gloaming {
+namespace {
+
+using namespace test;
+
+constexpr Size kSize{26, 21};
+constexpr GuidedFilterParams kParams{.radius = 2, .eps = 200, .subsample = 1};
+
+ImageRecord imageOf(Plane<u8> samples, int channels) {
+  return {channels == 1 ? kGray8 : kBgr24,
+          samples.width / channels,
+          samples.height,
+          {samples.data},
+          {samples.pitch}};
+}
+
+double windowMean(int x, int y, auto valueAt) {
+  double sum = 0;
+  for (int i = 0; i < 25; ++i) {
+    sum += valueAt(std::clamp(x - 2 + i % 5, 0, kSize.width - 1),
+                   std::clamp(y - 2 + i / 5, 0, kSize.height - 1));
+  }
+  return sum / 25;
+}
+
+// The intercept and then the slopes of one window, by elimination in the normal equations.
+std::vector<double> fitWindow(int x, int y, Plane<u8> guide, auto inputAt) {
+  const int n = guide.width / kSize.width + 1;
+  const auto term = [&](int t, int i, int j) {
+    return t == 0 ? 1 : t == n ? inputAt(i, j) : guide.at(i * (n - 1) + t - 1, j);
+  };
+  double m[4][5];
+  for (int a = 0; a < n; ++a) {
+    for (int b = 0; b <= n; ++b) {
+      m[a][b] = windowMean(x, y, [&](int i, int j) { return term(a, i, j) * term(b, i, j); });
+    }
+    if (a > 0) m[a][a] += kParams.eps;
+  }
+  for (int pivot = 0; pivot < n; ++pivot) {
+    for (int a = 0; a < n; ++a) {
+      const double factor = a == pivot ? 0 : m[a][pivot] / m[pivot][pivot];
+      for (int b = 0; b <= n; ++b) m[a][b] -= factor * m[pivot][b];
+    }
+  }
+  std::vector<double> fit;
+  for (int a = 0; a < n; ++a) fit.push_back(m[a][n] / m[a][a]);
+  return fit;
+}
+
+TEST(GuidedFilter, IsTheMeanOfLeastSquaresFits) {
+  for (const auto& [guides, inputs] : {std::pair{1, 1}, {3, 1}, {1, 3}}) {
+    const auto guide = randomPlane<u8>({guides * kSize.width, kSize.height}, 80, 160);
+    const auto image = drawPlane<u8>({inputs * kSize.width, kSize.height}, [&](int i, int y) {
+      return guide.at(i / inputs * guides + y % guides, y) + i * y % 40;
+    });
+    std::vector<std::vector<double>> fits;
+    for (int i = 0; i < image.size().area(); ++i) {
+      const int k = i % inputs;
+      fits.push_back(fitWindow(i % image.width / inputs, i / image.width, guide,
+                               [&](int x, int y) -> int { return image.at(x * inputs + k, y); }));
+    }
+    // Three channels truncate, and so lie half a level lower.
+    const auto expected = drawPlane<double>(image.size(), [&](int i, int y) {
+      return windowMean(i / inputs, y, [&](int column, int row) {
+        const std::vector<double>& fit = fits[row * image.width + column * inputs + i % inputs];
+        double value = fit[0] - (inputs == 3 ? 0.5 : 0);
+        for (int c = 0; c < guides; ++c) value += fit[1 + c] * guide.at(i / inputs * guides + c, y);
+        return value;
+      });
+    });
+
+    GuidedFilterContext context;
+    ASSERT_EQ(GuidedFilterCreate(nullptr, context, GuidedFilterMode::kFullSize), kOk);
+    ASSERT_EQ(GuidedFilterPrepare(sharedPool(), context, imageOf(guide, guides), kParams, inputs),
+              kOk);
+    ASSERT_EQ(
+        GuidedFilterRun(sharedPool(), context, imageOf(image, inputs), imageOf(image, inputs)),
+        kOk);
+    EXPECT_TRUE(samePlanes(image, expected, 0.51)) << guides << " guiding " << inputs;
+  }
+}
+
+TEST(GuidedFilter, ResamplesAboutTheCentresOfSamples) {
+  const auto bytes = planeFromRows<u8>({{10, 11, 0, 100, 200}, {12, 13, 0, 100, 200}});
+  const auto reduced = flatPlane<u8>({2, 1}, 0);
+  GuidedFilterDownsample(nullptr, nullptr, bytes, reduced);
+  EXPECT_TRUE(samePlanes(reduced, planeFromRows<u8>({{12, 125}})));
+
+  const auto floats = planeFromRows<float>({{0, 4}, {40, 44}});
+  const auto enlarged = flatPlane<float>({4, 4}, 0);
+  GuidedFilterUpsample(nullptr, nullptr, floats, enlarged);
+  EXPECT_TRUE(samePlanes(
+      enlarged,
+      planeFromRows<float>({{0, 1, 3, 4}, {10, 11, 13, 14}, {30, 31, 33, 34}, {40, 41, 43, 44}})));
+}
+
+TEST(GuidedFilter, ChecksItsArguments) {
+  const auto samples = flatPlane<u8>({12, 4}, 50);
+  const ImageRecord grey = imageOf(samples, 1);
+  ImageRecord pairs = grey;
+  pairs.u32Format = kNv12;
+  GuidedFilterContext context;
+  EXPECT_EQ(GuidedFilterCreate(nullptr, context, GuidedFilterMode{3}), kInvalidArgument);
+  ASSERT_EQ(GuidedFilterCreate(nullptr, context, GuidedFilterMode::kSubsampled), kOk);
+  EXPECT_EQ(GuidedFilterPrepare(nullptr, context, pairs, {}, 1), kUnsupported);
+  EXPECT_EQ(GuidedFilterPrepare(nullptr, context, grey, {}, 2), kInvalidArgument);
+  for (const GuidedFilterParams params :
+       {GuidedFilterParams{0, 1, 1}, {1, 0, 1}, {1, 1, 0}, {1, 1, 5}}) {
+    EXPECT_EQ(GuidedFilterPrepare(nullptr, context, grey, params, 1), kInvalidArgument);
+  }
+
+  ASSERT_EQ(GuidedFilterPrepare(nullptr, context, grey, GuidedFilterDefaults(), 1), kOk);
+  const ImageRecord smaller = withSize(grey, {11, 4});
+  EXPECT_EQ(GuidedFilterRun(nullptr, context, smaller, smaller), kInvalidArgument);
+  EXPECT_EQ(GuidedFilterRun(nullptr, context, grey, pairs), kInvalidArgument);
+  EXPECT_EQ(GuidedFilterRun(nullptr, context, pairs, pairs), kUnsupported);
+  EXPECT_EQ(GuidedFilterRun(nullptr, context, grey, grey), kOk);
+  GuidedFilterRelease(context);
+  EXPECT_EQ(GuidedFilterRun(nullptr, context, grey, grey), kInvalidArgument);
+}
+
+}  // namespace
+}  // namespace lowlux::gloaming
