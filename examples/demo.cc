@@ -1,6 +1,8 @@
 // Uses the library as a camera process does, on a burst from a simulated camera.
 //
 //   demo [--mode 0|1|2] [--iso N] [--out FOLDER] [PICTURE]
+#include <unistd.h>
+
 #include <chrono>
 #include <cstdio>
 #include <filesystem>
@@ -46,10 +48,24 @@ int32_t capture(const Options& options, std::vector<Frame>& burst, Frame& pictur
   return result;
 }
 
-void show(Frame& frame, const std::string& path) {
+simulation::Scene sceneOf(const Options& options) {
+  if (!options.picture.empty()) return simulation::sceneFromPicture(options.picture, kWidth, kHeight);
+  simulation::Scene street = simulation::nightScene(kWidth, kHeight);
+  simulation::addPerson(street, simulation::passerBy(kWidth, kHeight));
+  return street;
+}
+
+// The library writes diagnostics to standard output. Sends that to a file, and gives the terminal.
+std::FILE* divertDiagnostics(const std::string& path) {
+  std::FILE* terminal = fdopen(dup(STDOUT_FILENO), "w");
+  if (!terminal || !std::freopen(path.c_str(), "w", stdout)) throw std::runtime_error("cannot write " + path);
+  return terminal;
+}
+
+void show(std::FILE* terminal, Frame& frame, const std::string& path) {
   simulation::writePng(frame, path);
   const auto [brightness, noise] = simulation::judge(frame);
-  std::printf("%s: brightness %.1f, noise %.2f levels (%.1f %% of the brightness)\n", path.c_str(),
+  std::fprintf(terminal, "%s: brightness %.1f, noise %.2f levels (%.1f %% of the brightness)\n", path.c_str(),
               brightness, noise, 100 * noise / brightness);
 }
 
@@ -78,12 +94,10 @@ Options parse(const std::vector<std::string>& words) {
 int main(int argc, char** argv) try {
   const Options options = parse({argv + 1, argv + argc});
   std::filesystem::create_directories(options.folder);
-  std::printf("%s, mode %d, ISO %d\n", CRV_LX_GetVersion()->version, options.mode, options.iso);
+  std::FILE* const terminal = divertDiagnostics(options.folder + "/diagnostics.txt");
+  std::fprintf(terminal, "%s, mode %d, ISO %d\n", CRV_LX_GetVersion()->version, options.mode, options.iso);
 
-  std::vector<Frame> burst = simulation::shootBurst(
-      options.picture.empty() ? simulation::nightScene(kWidth, kHeight)
-                              : simulation::sceneFromPicture(options.picture, kWidth, kHeight),
-      simulation::kUsualEvs, options.iso);
+  std::vector<Frame> burst = simulation::shootBurst(sceneOf(options), simulation::kUsualEvs, options.iso);
   Frame input = burst[kNormalExposure];  // a copy: the capture overwrites the burst
   Frame picture(kWidth, kHeight);
 
@@ -92,10 +106,10 @@ int main(int argc, char** argv) try {
   const std::chrono::duration<double, std::milli> wait = std::chrono::steady_clock::now() - start;
   if (result != CRV_LX_OK) throw std::runtime_error("no picture: result " + std::to_string(result));
 
-  std::printf("\n%zu frames of %d x %d took %.0f ms\n", burst.size(), kWidth, kHeight,
+  std::fprintf(terminal, "%zu frames of %d x %d took %.0f ms\n", burst.size(), kWidth, kHeight,
               wait.count());
-  show(input, options.folder + "/input.png");
-  show(picture, options.folder + "/result.png");
+  show(terminal, input, options.folder + "/input.png");
+  show(terminal, picture, options.folder + "/result.png");
 } catch (const std::exception& failure) {
   std::fprintf(stderr, "demo: %s\n", failure.what());
   return 1;

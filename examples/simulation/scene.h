@@ -47,4 +47,19 @@ struct Scene {
 // a colour chart, and a van that drives past.
 Scene nightScene(int width, int height);
 
+// Somebody who faces the camera. In pixels.
+struct Person {
+  float eyesX;  // between the eyes, in the frame kFirstBrightestFrame
+  float eyesY;
+  float faceWidth;
+  float sway;  // how far the head moves to the right from frame to frame
+};
+
+inline constexpr int kFirstBrightestFrame = 4;  // of the usual bracket
+
+void addPerson(Scene& scene, Person person);
+
+// Stands in the night street, half before the shop's window.
+Person passerBy(int width, int height);
+
 }  // namespace simulation
