@@ -14,7 +14,7 @@ endif()
 
 set(allowed "ld-linux.*|libc|libm|libpthread|libgcc_s|libunwind|libstdc\\+\\+|libc\\+\\+(abi)?")
 if(SANITIZED)
-  string(APPEND allowed "|libasan|libubsan")
+  string(APPEND allowed "|libasan|libtsan|libubsan")
 endif()
 execute_process(COMMAND ${OBJDUMP} --private-headers ${LIBRARY}
                 OUTPUT_VARIABLE listing COMMAND_ERROR_IS_FATAL ANY)
