@@ -4,6 +4,8 @@
 #include <algorithm>
 
 #include "kernels/binomial.h"
+#include "kernels/byte_pair.h"
+#include "kernels/pyramid.h"
 
 namespace lowlux {
 
@@ -13,9 +15,15 @@ template <typename T, typename Out, typename Code>
 void binomialDetailRow(Plane<const T> src, int y, Out* out, T* meanRow, Code code) {
   binomialRow<5, 1>(src, y, meanRow, src.width, kRepeatedBorders);
   mapRow(
-      out, src.width, [code](T sample, T mean) { return code(static_cast<i16>(sample - mean)); },
+      out, src.width, [code](T sample, T mean) -> Out { return code(static_cast<i16>(sample - mean)); },
       src.row(y), meanRow);
 }
+
+// Detail as a byte around kNoDetail; a difference of one level is none.
+inline constexpr auto kDetailByte = [](i16 difference) {
+  const i16 kept = -1 <= difference && difference <= 1 ? 0 : difference;
+  return clampToByte(kept + kNoDetail);
+};
 
 // sample + detail x gain / 16, halves up. All in 16 bits: the product wraps.
 struct DetailGain {

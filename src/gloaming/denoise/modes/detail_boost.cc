@@ -95,10 +95,7 @@ Result PyramidDetailBoost(MemoryManager* memory, ThreadPool* pool, Plane<u8> ima
 
 void DetailLayer14641Parallel(ThreadPool* pool, ConstPlane<u8> src, Plane<u8> detail) {
   forRows(pool, src.height, [&](int y) {
-    binomialDetailRow(src, y, detail.row(y), detail.row(y), [](i16 difference) {
-      const i16 kept = -1 <= difference && difference <= 1 ? 0 : difference;
-      return clampToByte(kept + kNoDetail);
-    });
+    binomialDetailRow(src, y, detail.row(y), detail.row(y), kDetailByte);
   });
 }
 

@@ -1,0 +1,62 @@
+#include "gloaming/threaded/directional_detail.h"
+
+#include "gloaming/threaded/blends.h"
+#include "gloaming/threaded/line_kernels.h"
+
+namespace lowlux::gloaming {
+namespace {
+
+struct Direction {
+  FiveTaps derivative;
+  FiveTaps line;  // at right angles to it
+};
+
+constexpr Direction kDirections[] = {
+    {{{0, 1}, {0, 2}}, {{1, 0}, {2, 0}}},      //
+    {{{-1, 1}, {-2, 2}}, {{1, 1}, {2, 2}}},    //
+    {{{1, 0}, {2, 0}}, {{0, 1}, {0, 2}}},      //
+    {{{1, 1}, {2, 2}}, {{-1, 1}, {-2, 2}}},    //
+    {{{0, 1}, {-1, 2}}, {{1, 0}, {2, 1}}},     //
+    {{{-1, 0}, {-2, 1}}, {{0, 1}, {1, 2}}},    //
+    {{{1, 0}, {2, 1}}, {{0, 1}, {-1, 2}}},     //
+    {{{0, 1}, {1, 2}}, {{-1, 0}, {-2, 1}}},
+};
+
+constexpr TapWeights kSecondDerivative{{-1, -4, 10, -4, -1}, 16};
+constexpr int kSmallestDerived = 5;
+constexpr int kSmallestSmoothed = 9;
+
+}  // namespace
+
+template <typename T>
+Result DirectionalDetail(const StageOptions& options, MemoryManager* memory, ThreadPool* pool,
+                         ConstPlane<T> src, Plane<i16> detail) {
+  const int shorterSide = std::min(src.width, src.height);
+  if (shorterSide < kSmallestDerived) {
+    fillPlane(detail, 0);
+    return kOk;
+  }
+  return reportingOutOfMemory([&] {
+    const StageContext context(options, memory, pool);
+    const OwnedPlane<i16> derivative(memory, src.size());
+    const OwnedLinePlanes stats(memory, src.size()), smoothed(memory, src.size());
+    const DirectionSums sums(memory, src.size());
+    for (const Direction& direction : kDirections) {
+      fillPlane(derivative, 0);
+      DirectionalTapFilter<T>(context, src, direction.derivative, kSecondDerivative, derivative);
+      LineStatsThreaded<T>(context, src, derivative, direction.line, stats);
+      if (shorterSide >= kSmallestSmoothed) {
+        LineSmoothThreaded(context, stats, direction.line, smoothed);
+        WeightedBlendBands(context, derivative, smoothed, derivative);
+      }
+      sums.add(context, stats.weights, derivative);
+    }
+    DirectionFuseThreaded(context, sums, detail);
+    return kOk;
+  });
+}
+
+template Result DirectionalDetail<u8>(const StageOptions&, MemoryManager*, ThreadPool*, ConstPlane<u8>, Plane<i16>);
+template Result DirectionalDetail<u16>(const StageOptions&, MemoryManager*, ThreadPool*, ConstPlane<u16>, Plane<i16>);
+
+}  // namespace lowlux::gloaming

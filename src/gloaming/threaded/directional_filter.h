@@ -1,0 +1,42 @@
+// Smooths a plane along those of four lines through each pixel on which a guide varies least.
+#pragma once
+
+#include <array>
+
+#include "gloaming/threaded/stage.h"
+#include "kernels/line_weights.h"
+
+namespace lowlux::gloaming {
+
+// A line reaches that far to either side. Each of the two passes leaves such a frame unwritten.
+inline constexpr int kLineRadius = 4;
+
+using FourLines = std::array<LinePlanes, kLineSteps.size()>;
+
+// For each of kLineSteps, the guide's line weight and the mean of the values. Values and guide stay
+// within +-3640. For the pairs of types that are named below, and for i16 as its own guide.
+template <typename Value, typename Guide>
+void DirectionalStatsBands(const StageContext& context, ConstPlane<Value> values,
+                           ConstPlane<Guide> guide, float noiseVariance, const FourLines& lines);
+
+// Averages the centres and ends of the lines whose weight is within 64 of the lowest, each by its
+// calmness.
+void DirectionalCombineBands(const StageContext& context, const FourLines& lines, LinePlanes out);
+
+// Both passes. Only what lies 2 x kLineRadius inside the planes is free of the frame's influence.
+template <typename Value, typename Guide>
+void DirectionalFilter(const StageContext& context, ConstPlane<Value> values,
+                       ConstPlane<Guide> guide, float noiseVariance, LinePlanes out) {
+  std::array<OwnedLinePlanes, kLineSteps.size()> owned;
+  for (OwnedLinePlanes& line : owned) line = {context.memory, values.size()};
+  const FourLines lines{owned[0], owned[1], owned[2], owned[3]};
+  DirectionalStatsBands<Value, Guide>(context, values, guide, noiseVariance, lines);
+  DirectionalCombineBands(context, lines, out);
+}
+
+inline constexpr auto& DirectionalFilter8 = DirectionalFilter<i16, u8>;
+inline constexpr auto& DirectionalFilter10 = DirectionalFilter<i16, u16>;
+inline constexpr auto& LevelDirectionalFilter8 = DirectionalFilter<u8, u8>;
+inline constexpr auto& LevelDirectionalFilter10 = DirectionalFilter<u8, u16>;
+
+}  // namespace lowlux::gloaming

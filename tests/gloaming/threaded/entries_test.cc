@@ -1,0 +1,134 @@
+#include <functional>
+
+#include "gloaming/threaded/detail_stage.h"
+#include "gloaming/threaded/directional_detail.h"
+#include "gloaming/threaded/driver.h"
+#include "gloaming/threaded/line_denoise.h"
+#include "support/planes.h"
+#include "support/test_memory.h"
+
+namespace lowlux::gloaming {
+namespace {
+
+using namespace test;
+
+constexpr std::array<LevelBoost, 4> kBoosts{{{16, 40}, {8, 40}, {8, 40}, {4, 40}}};
+
+// A vertical step under noise, in 8-bit levels times `unit`.
+template <typename T>
+OwnedPlane<T> noisyStep(Size size, int noise = 6, int unit = 1 << Depth<T>::kExtraBits) {
+  Random random;
+  return drawPlane<T>(size, [&](int x, int) { return unit * ((x < size.width / 2 ? 60 : 180) + random.between(-noise, noise)); });
+}
+
+double noiseIn(const auto& plane) {
+  double sum = 0;
+  for (int y = 9; y < plane.height - 9; ++y) sum += std::abs(plane.at(12, y) - plane.at(12, y - 1));
+  return sum / (plane.height - 18);
+}
+
+// Every entry, as something that changes a picture.
+template <typename T>
+std::vector<std::function<Result(StageOptions, MemoryManager*, ThreadPool*, Plane<T>)>> entries() {
+  const auto driver = [](int strength) {
+    return [=](StageOptions options, MemoryManager* memory, ThreadPool* pool, Plane<T> image) {
+      const int levels = std::min(image.width, image.height) < 8 ? 1 : 4;
+      ThreadedDenoiseState<T> state(nullptr, pool, image.size(), levels, options.bandCount);
+      state.memory = memory;
+      return ThreadedDenoiseRun(state, image, kBoosts, levels == 1 ? strength - 1 : strength);
+    };
+  };
+  return {driver(10), driver(0),
+          [](StageOptions options, MemoryManager* memory, ThreadPool* pool, Plane<T> image) {
+            return DetailSharpen(options, memory, pool, image, kBoosts[0], 7);
+          },
+          [](StageOptions options, MemoryManager* memory, ThreadPool* pool, Plane<T> image) {
+            const auto detail = flatPlane<i16>(image.size(), 0);
+            const Result result = DirectionalDetail<T>(options, memory, pool, image, detail);
+            mapSamples(image, std::plus<int>(), image, detail);
+            return result;
+          }};
+}
+
+template <typename T>
+class ThreadedEntries : public testing::Test {};
+using Depths = testing::Types<u8, u16>;
+TYPED_TEST_SUITE(ThreadedEntries, Depths, );
+
+TYPED_TEST(ThreadedEntries, GiveTheSameBytesHoweverTheRowsAreCut) {
+  const OwnedThreadPool pool = ThreadPool_Create(3);
+  for (const auto& entry : entries<TypeParam>()) {
+    for (const Size size : {Size{1, 1}, {3, 70}, {7, 6}, {9, 8}, {51, 203}}) {
+      const auto whole = noisyStep<TypeParam>(size);
+      ASSERT_EQ(entry({.bandCount = 1}, nullptr, nullptr, whole), kOk);
+      for (const int bands : {0, 3, 40}) {
+        TestMemory memory;
+        const auto cut = noisyStep<TypeParam>(size);
+        ASSERT_EQ(entry({bands}, &memory, pool.get(), cut), kOk);
+        EXPECT_TRUE(samePlanes(cut, whole));
+      }
+    }
+  }
+}
+
+TYPED_TEST(ThreadedEntries, LeaveThePictureAloneWhenMemoryRunsOut) {
+  for (const auto& entry : entries<TypeParam>()) {
+    for (int request = 0;; ++request) {
+      TestMemory memory(request);
+      const auto image = noisyStep<TypeParam>({24, 16});
+      const Result result = entry({}, &memory, nullptr, image);
+      ASSERT_EQ(result, memory.hasRefused() ? kOutOfMemory : kOk);
+      ASSERT_EQ(bool(samePlanes(image, noisyStep<TypeParam>({24, 16}))), result != kOk);
+      if (result == kOk) break;
+    }
+  }
+}
+
+TYPED_TEST(ThreadedEntries, SteepenAnEdgeAndHardlyRaiseTheNoise) {
+  for (const auto& entry : entries<TypeParam>()) {
+    const auto before = noisyStep<TypeParam>({96, 96}, 2, 1), after = clonePlane(nullptr, before);
+    ASSERT_EQ(entry({}, nullptr, nullptr, after), kOk);
+    const auto step = [](const auto& plane) { return plane.at(49, 40) - plane.at(46, 40); };
+    EXPECT_GT(step(after), step(before) + 1);
+    EXPECT_LT(noiseIn(after), 1.3 * noiseIn(before));
+  }
+}
+
+TEST(ThreadedDenoiseRun, RefusesAStateThatDoesNotFit) {
+  const auto image = noisyStep<u8>({6, 16});
+  for (const auto& [size, levels, strength] : {std::tuple{Size{6, 16}, 0, 5}, {{6, 16}, 5, 5}, {{6, 16}, 1, 0}, {{6, 16}, 4, 5}, {{8, 16}, 2, 5}}) {
+    ThreadedDenoiseState<u8> state(nullptr, nullptr, size, levels);
+    EXPECT_EQ(ThreadedDenoiseRun8(state, image, kBoosts, strength), kInvalidArgument);
+  }
+  ThreadedDenoiseState<u8> released(nullptr, nullptr, image.size(), 2);
+  ThreadedDenoiseStateRelease(released);
+  EXPECT_EQ(ThreadedDenoiseRun8(released, image, kBoosts, 5), kInvalidArgument);
+}
+
+TEST(LevelDenoise, SmoothsAlongAnEdgeAtEveryScaleAndCanReuseItsLines) {
+  const auto src = noisyStep<u8>({48, 40});
+  for (const int scale : {1, 2, 4}) {
+    const auto dst = flatPlane<u8>(src.size(), 0), again = flatPlane<u8>(src.size(), 0);
+    const OwnedLinePlanes kept(nullptr, src.size());
+    ASSERT_EQ(LevelDenoise8({}, nullptr, nullptr, src, src, dst, {scale, 100, kept}), kOk);
+    EXPECT_LT(noiseIn(dst), 0.4 * noiseIn(src));
+    EXPECT_NEAR(dst.at(23 - scale, 20), 60, 10);
+    EXPECT_NEAR(dst.at(24 + scale, 20), 180, 10);
+    ASSERT_EQ(LevelDenoise8({}, nullptr, nullptr, src, again, again, {scale, 1, kept, false}), kOk);
+    EXPECT_TRUE(samePlanes(again, dst));
+  }
+}
+
+TEST(DetailDenoise, CopiesWithoutNoiseAndRefusesOtherScales) {
+  const auto values = randomPlane<i16>({8, 8}, -9, 9), dst = flatPlane<i16>({8, 8}, 0);
+  const ConstPlane<u16> self{reinterpret_cast<u16*>(values.data), 8, 8, values.pitch};
+  EXPECT_EQ(DetailDenoise10({}, nullptr, nullptr, values, self, dst, {3, 1}), kUnsupported);
+  EXPECT_EQ(DetailDenoise10({}, nullptr, nullptr, values, self, dst, {3, 0}), kOk);
+  EXPECT_TRUE(samePlanes(dst, values));
+  // As its own guide the plane is signed, and so this flat.
+  EXPECT_EQ(DetailDenoise10({}, nullptr, nullptr, values, self, dst, {2, 1000}), kOk);
+  EXPECT_TRUE(samePlanes(dst, flatPlane<i16>({8, 8}, 0), 4));
+}
+
+}  // namespace
+}  // namespace lowlux::gloaming
