@@ -60,15 +60,16 @@ class Session {
     params.lBlockDenoiseSigma = setting.blockDenoiseSigma;
     Capture capture(&pool_, setting.traits, list, picture_.record(), params);
 
-    const auto stages = pipelineStages();
-    best.resize(stages.size(), {"", INFINITY});
-    for (std::size_t i = 0; i < stages.size(); ++i) {
-      const auto start = std::chrono::steady_clock::now();
-      if (stages[i].run(capture) != kOk) std::abort();
-      const std::chrono::duration<double, std::milli> took =
-          std::chrono::steady_clock::now() - start;
-      best[i] = {std::string("  ") + stages[i].name, std::min(best[i].milliseconds, took.count())};
-    }
+    std::size_t index = 0;
+    auto start = std::chrono::steady_clock::now();
+    const auto noteTime = [&](const Stage& stage) {
+      const auto now = std::chrono::steady_clock::now();
+      const std::chrono::duration<double, std::milli> took = now - std::exchange(start, now);
+      if (index == best.size()) best.push_back({std::string("  ") + stage.name, INFINITY});
+      best[index].milliseconds = std::min(best[index].milliseconds, took.count());
+      ++index;
+    };
+    if (runStages(capture, noteTime) != kOk) std::abort();
   }
 
  private:

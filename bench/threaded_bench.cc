@@ -16,7 +16,8 @@ BENCHMARK(threadedDenoise) {
   const auto run = [&] {
     if (ThreadedDenoiseRun8(state, image, kBoosts, 10) != kOk) std::abort();
   };
-  report(measure("ThreadedDenoiseRun8, two levels", run, restore), measure("copying the plane", restore));
+  report(measure("ThreadedDenoiseRun8, two levels", run, restore),
+         measure("copying the plane", restore));
 }
 
 }  // namespace lowlux::bench

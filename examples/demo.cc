@@ -49,7 +49,8 @@ int32_t capture(const Options& options, std::vector<Frame>& burst, Frame& pictur
 }
 
 simulation::Scene sceneOf(const Options& options) {
-  if (!options.picture.empty()) return simulation::sceneFromPicture(options.picture, kWidth, kHeight);
+  if (!options.picture.empty())
+    return simulation::sceneFromPicture(options.picture, kWidth, kHeight);
   simulation::Scene street = simulation::nightScene(kWidth, kHeight);
   simulation::addPerson(street, simulation::passerBy(kWidth, kHeight));
   return street;
@@ -58,15 +59,16 @@ simulation::Scene sceneOf(const Options& options) {
 // The library writes diagnostics to standard output. Sends that to a file, and gives the terminal.
 std::FILE* divertDiagnostics(const std::string& path) {
   std::FILE* terminal = fdopen(dup(STDOUT_FILENO), "w");
-  if (!terminal || !std::freopen(path.c_str(), "w", stdout)) throw std::runtime_error("cannot write " + path);
+  if (!terminal || !std::freopen(path.c_str(), "w", stdout))
+    throw std::runtime_error("cannot write " + path);
   return terminal;
 }
 
 void show(std::FILE* terminal, Frame& frame, const std::string& path) {
   simulation::writePng(frame, path);
   const auto [brightness, noise] = simulation::judge(frame);
-  std::fprintf(terminal, "%s: brightness %.1f, noise %.2f levels (%.1f %% of the brightness)\n", path.c_str(),
-              brightness, noise, 100 * noise / brightness);
+  std::fprintf(terminal, "%s: brightness %.1f, noise %.2f levels (%.1f %% of the brightness)\n",
+               path.c_str(), brightness, noise, 100 * noise / brightness);
 }
 
 Options parse(const std::vector<std::string>& words) {
@@ -95,9 +97,11 @@ int main(int argc, char** argv) try {
   const Options options = parse({argv + 1, argv + argc});
   std::filesystem::create_directories(options.folder);
   std::FILE* const terminal = divertDiagnostics(options.folder + "/diagnostics.txt");
-  std::fprintf(terminal, "%s, mode %d, ISO %d\n", CRV_LX_GetVersion()->version, options.mode, options.iso);
+  std::fprintf(terminal, "%s, mode %d, ISO %d\n", CRV_LX_GetVersion()->version, options.mode,
+               options.iso);
 
-  std::vector<Frame> burst = simulation::shootBurst(sceneOf(options), simulation::kUsualEvs, options.iso);
+  std::vector<Frame> burst =
+      simulation::shootBurst(sceneOf(options), simulation::kUsualEvs, options.iso);
   Frame input = burst[kNormalExposure];  // a copy: the capture overwrites the burst
   Frame picture(kWidth, kHeight);
 
@@ -107,7 +111,7 @@ int main(int argc, char** argv) try {
   if (result != CRV_LX_OK) throw std::runtime_error("no picture: result " + std::to_string(result));
 
   std::fprintf(terminal, "%zu frames of %d x %d took %.0f ms\n", burst.size(), kWidth, kHeight,
-              wait.count());
+               wait.count());
   show(terminal, input, options.folder + "/input.png");
   show(terminal, picture, options.folder + "/result.png");
 } catch (const std::exception& failure) {

@@ -24,6 +24,18 @@ int availableWorkers() {
   return std::clamp(CPU_COUNT(&processors), 1, kParts);
 }
 
+void runBesideNewThreads(int helpers, FunctionRef<void()> work) {
+  std::vector<std::thread> threads;
+  try {
+    threads.reserve(helpers);
+    while (std::ssize(threads) < helpers) threads.emplace_back(work);
+  } catch (const std::exception&) {
+    // Fewer threads only take longer.
+  }
+  work();
+  for (std::thread& thread : threads) thread.join();
+}
+
 }  // namespace
 
 void runParts(int count, FunctionRef<void(int)> part) {
@@ -31,21 +43,15 @@ void runParts(int count, FunctionRef<void(int)> part) {
   if (count == 1) return part(0);
 
   const int budget = availableWorkers();
-  if (lentThreads && budget > 1) return lentThreads->run(count, part);
-
   const int workers = std::min(budget, count);
+  const LentThreads* const lender = lentThreads;
   PartQueue queue(count, part);
-  const auto work = [&] { queue.drain(budget / workers); };
-
-  std::vector<std::thread> threads;
-  try {
-    threads.reserve(workers - 1);
-    while (std::ssize(threads) < workers - 1) threads.emplace_back(work);
-  } catch (const std::exception&) {
-    // Fewer threads only take longer.
-  }
-  work();
-  for (std::thread& thread : threads) thread.join();
+  const auto work = [&] {
+    const LentThreads* const own = std::exchange(lentThreads, lender);
+    queue.drain(budget / workers);
+    lentThreads = own;
+  };
+  lender ? lender->runBeside(workers - 1, work) : runBesideNewThreads(workers - 1, work);
   queue.rethrowFailure();
 }
 

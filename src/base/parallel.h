@@ -28,14 +28,15 @@ void parallelFor(Range range, int parts, FunctionRef<void(Range)> body);
 
 using wicken::parallelFor;
 
-// Threads that are there already. While one of these lives, runParts hands the parts of calls from
-// this thread to it and starts no thread of its own.
+// Threads that are there already. While one of these lives, calls of runParts from this thread,
+// and those nested in them, use these and start none of their own.
 class LentThreads {
  public:
   LentThreads(const LentThreads&) = delete;
   LentThreads& operator=(const LentThreads&) = delete;
 
-  virtual void run(int count, FunctionRef<void(int)> part) const = 0;
+  // Runs `work`, which does not throw, on the calling thread and on up to `helpers` others.
+  virtual void runBeside(int helpers, FunctionRef<void()> work) const = 0;
 
  protected:
   LentThreads();

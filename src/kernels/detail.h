@@ -15,8 +15,9 @@ template <typename T, typename Out, typename Code>
 void binomialDetailRow(Plane<const T> src, int y, Out* out, T* meanRow, Code code) {
   binomialRow<5, 1>(src, y, meanRow, src.width, kRepeatedBorders);
   mapRow(
-      out, src.width, [code](T sample, T mean) -> Out { return code(static_cast<i16>(sample - mean)); },
-      src.row(y), meanRow);
+      out, src.width,
+      [code](T sample, T mean) -> Out { return code(static_cast<i16>(sample - mean)); }, src.row(y),
+      meanRow);
 }
 
 // Detail as a byte around kNoDetail; a difference of one level is none.

@@ -6,16 +6,6 @@
 #include "pipelines/validation.h"
 
 namespace lowlux {
-namespace {
-
-Result runStages(Capture& capture) {
-  for (const Stage& stage : pipelineStages()) {
-    if (const Result result = stage.run(capture); result != kOk) return result;
-  }
-  return kOk;
-}
-
-}  // namespace
 
 const VersionInfo& getCoreVersion() {
   static constexpr VersionInfo kVersion{.major = 1,
@@ -39,7 +29,7 @@ Result runFusionPipeline(const FusionCoreContext& context, const FrameList& list
   return reportingOutOfMemory([&] {
     Capture capture(context.memory, traits, list, output, params, isA ? FaceList{} : faces);
     capture.cropRectOut = cropRectOut;
-    const Result result = runStages(capture);
+    const Result result = runStages(capture, [](const Stage&) {});
     if (result == kOk) output = capture.output;
     return result;
   });

@@ -16,6 +16,7 @@
 #include "pipelines/output/finishing.h"
 #include "pipelines/output/output_rect.h"
 #include "pipelines/tones/exposure_fusion.h"
+#include "threadpool/row_bands.h"
 
 namespace lowlux {
 namespace {
@@ -53,6 +54,15 @@ constexpr Stage kStages[] = {
 
 }  // namespace
 
-std::span<const Stage> pipelineStages() { return kStages; }
+Result runStages(Capture& capture, FunctionRef<void(const Stage&)> afterStage) {
+  // Starting threads for each small step would cost a busy machine more than the steps.
+  const OwnedThreadPool helpers = ThreadPool_Create(kParts - 1);
+  const LentPool lent(helpers.get());
+  for (const Stage& stage : kStages) {
+    if (const Result failure = stage.run(capture)) return failure;
+    afterStage(stage);
+  }
+  return kOk;
+}
 
 }  // namespace lowlux

@@ -1,8 +1,7 @@
 // The road of a capture, from burst to picture.
 #pragma once
 
-#include <span>
-
+#include "base/function_ref.h"
 #include "base/result.h"
 #include "pipelines/capture.h"
 
@@ -13,7 +12,8 @@ struct Stage {
   Result (*run)(Capture& capture);  // may throw std::bad_alloc
 };
 
-// In order. A stage that is not meant for a capture's pipeline or list type does nothing.
-std::span<const Stage> pipelineStages();
+// Runs them in order until one fails. A stage that is not meant for the capture's pipeline or
+// list type does nothing.
+[[nodiscard]] Result runStages(Capture& capture, FunctionRef<void(const Stage&)> afterStage);
 
 }  // namespace lowlux

@@ -46,4 +46,17 @@ void runRowBands(ThreadPool* pool, std::span<const int> cuts, FunctionRef<void(i
   });
 }
 
+// When the caller's own share ends there is no work left, so a helper that has not begun by then is
+// not waited for. On a busy machine that is most of the wait, and it lets a worker lend its pool.
+void LentPool::runBeside(int helpers, FunctionRef<void()> work) const {
+  const auto run = [](void* function) noexcept {
+    (*static_cast<FunctionRef<void()>*>(function))();
+  };
+  std::array<TaskId, kMaxProcessors> tasks;
+  const std::span posted = std::span(tasks).first(std::min(helpers, kMaxProcessors));
+  for (TaskId& task : posted) task = ThreadPool_AddTask(pool_, run, &work);
+  work();
+  for (const TaskId task : posted) ThreadPool_WithdrawTask(pool_, task);
+}
+
 }  // namespace lowlux

@@ -22,13 +22,14 @@ void runRowBands(ThreadPool* pool, int height, int count, FunctionRef<void(int, 
 // The same for the bands cuts[0] .. cuts[1], cuts[1] .. cuts[2] and so on.
 void runRowBands(ThreadPool* pool, std::span<const int> cuts, FunctionRef<void(int, Range)> band);
 
-// While it lives, runParts and the shared kernels, called from this thread, run as bands of `pool`.
+// While it lives, runParts and the shared kernels, called from this thread, get their other threads
+// from `pool`; from a null pool, none.
 class LentPool final : LentThreads {
  public:
   explicit LentPool(ThreadPool* pool) : pool_(pool) {}
 
  private:
-  void run(int count, FunctionRef<void(int)> part) const override { runBands(pool_, count, part); }
+  void runBeside(int helpers, FunctionRef<void()> work) const override;
 
   ThreadPool* pool_;
 };

@@ -45,6 +45,11 @@ class ThreadPool {
     return id;
   }
 
+  void drop(TaskId id) {
+    const std::scoped_lock lock(mutex_);
+    std::erase_if(queued_, [id](const Task& task) { return task.id == id; });
+  }
+
   void wait(TaskId id) {
     std::unique_lock lock(mutex_);
     taskEnded_.wait(lock, [&] {
@@ -139,6 +144,11 @@ int ThreadPool_WaitTask(ThreadPool* pool, TaskId id) {
   if (!pool) return kNoPool;
   pool->wait(id);
   return 0;
+}
+
+int ThreadPool_WithdrawTask(ThreadPool* pool, TaskId id) {
+  if (pool) pool->drop(id);
+  return ThreadPool_WaitTask(pool, id);
 }
 
 void ThreadPool_BringCpusOnline(ThreadPool& pool, const Processors& processors) {

@@ -46,6 +46,9 @@ bool ThreadPool_IsWorkerThread(const ThreadPool& pool);
 // kNoPool. Wait once for every task: past 32 forgotten ones, each prints "Task lost".
 int ThreadPool_WaitTask(ThreadPool* pool, TaskId id);
 
+// The same, but a task that has not begun is dropped.
+int ThreadPool_WithdrawTask(ThreadPool* pool, TaskId id);
+
 // Bracket a run that wants every processor; see ProcessorSwitch. For the pool's owner only.
 void ThreadPool_BringCpusOnline(ThreadPool& pool,
                                 const Processors& processors = Processors::ofThisMachine());

@@ -125,17 +125,30 @@ TEST(RowBands, KeepTheirAlignmentOrTheGivenCuts) {
   EXPECT_EQ(bands, (std::vector<Range>{{0, 8}, {8, 16}, {16, 23}, {1, 4}, {4, 9}}));
 }
 
-TEST(LentPool, RunsThePartsForAsLongAsItLives) {
+TEST(LentPool, ServesNestedPartsAndIsNotWaitedForWhenJammed) {
   const OwnedThreadPool pool = ThreadPool_Create(3, kEightProcessors);
   const WorkerBudget budget(kParts);
+  const LentPool lent(pool.get());
+  std::latch allRunning(4);
   std::atomic<int> onPool = 0;
-  const auto part = [&](int) { onPool += ThreadPool_IsWorkerThread(*pool); };
-  {
-    const LentPool lent(pool.get());
-    runParts(5, part);
-  }
-  runParts(5, part);
-  EXPECT_EQ(onPool, 5);
+  runParts(2, [&](int) {
+    runParts(2, [&](int) {
+      allRunning.arrive_and_wait();
+      onPool += ThreadPool_IsWorkerThread(*pool);
+    });
+  });
+  EXPECT_EQ(onPool, 3);
+
+  const OwnedThreadPool busy = ThreadPool_Create(1);
+  std::latch released(1);
+  const auto block = [](void* latch) noexcept { static_cast<std::latch*>(latch)->wait(); };
+  const TaskId blocker = ThreadPool_AddTask(busy.get(), block, &released);
+  const LentPool jammed(busy.get());
+  int ran = 0;
+  runParts(5, [&](int) { ++ran; });
+  EXPECT_EQ(ran, 5);
+  released.count_down();
+  ThreadPool_WaitTask(busy.get(), blocker);
 }
 
 TEST(RowBands, RunOnTheCallerWhenThePoolCannotTakeThem) {

@@ -12,7 +12,8 @@ namespace lowlux::gloaming {
 
 // code(the picture less its 5 x 5 binomial mean).
 template <typename T, typename Out, typename Code = std::identity>
-void DetailExtractBands(const StageContext& context, ConstPlane<T> image, Plane<Out> detail, Code code = {}) {
+void DetailExtractBands(const StageContext& context, ConstPlane<T> image, Plane<Out> detail,
+                        Code code = {}) {
   context.forBands({0, image.height}, [&](Range rows) {
     const Buffer<T> means(context.memory, image.width);
     for (int y = rows.begin; y < rows.end; ++y) {
@@ -34,15 +35,18 @@ void addLimitedChange(const StageContext& context, Plane<T> image, LevelBoost bo
 }
 
 template <typename T>
-void DetailAddBack(const StageContext& context, ConstPlane<i16> detail, Plane<T> image, LevelBoost boost) {
-  addLimitedChange(context, image, boost, [gain = i64{boost.gain}](int d) { return gain * d; }, detail);
+void DetailAddBack(const StageContext& context, ConstPlane<i16> detail, Plane<T> image,
+                   LevelBoost boost) {
+  addLimitedChange(
+      context, image, boost, [gain = i64{boost.gain}](int d) { return gain * d; }, detail);
 }
 inline constexpr auto& DetailAddBack8 = DetailAddBack<u8>;
 inline constexpr auto& DetailAddBack10 = DetailAddBack<u16>;
 
 // For a detail layer of bytes, in which 128 stands for none.
 template <typename T>
-void LevelDetailAddBack(const StageContext& context, ConstPlane<u8> detail, Plane<T> image, LevelBoost boost) {
+void LevelDetailAddBack(const StageContext& context, ConstPlane<u8> detail, Plane<T> image,
+                        LevelBoost boost) {
   const auto change = [gain = i64{boost.gain}](int d) { return gain * (d - Depth<u8>::kNoChange); };
   addLimitedChange(context, image, boost, change, detail);
 }

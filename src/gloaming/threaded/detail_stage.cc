@@ -15,13 +15,16 @@ Result DetailTransfer(const StageOptions& options, MemoryManager* memory, Thread
     const StageContext context(options, memory, pool);
     const OwnedPlane<i16> detail(memory, src.size());
     DetailExtractBands<T>(context, src, detail);
-    const Result result = denoiseAlongLines<i16, T>(options, memory, pool, detail, src, detail, kDenoising);
+    const Result result =
+        denoiseAlongLines<i16, T>(options, memory, pool, detail, src, detail, kDenoising);
     if (result == kOk) DetailAddBack(context, detail, dst, boost);
     return result;
   });
 }
 
-template Result DetailTransfer(const StageOptions&, MemoryManager*, ThreadPool*, ConstPlane<u8>, Plane<u8>, LevelBoost);
-template Result DetailTransfer(const StageOptions&, MemoryManager*, ThreadPool*, ConstPlane<u16>, Plane<u16>, LevelBoost);
+template Result DetailTransfer(const StageOptions&, MemoryManager*, ThreadPool*, ConstPlane<u8>,
+                               Plane<u8>, LevelBoost);
+template Result DetailTransfer(const StageOptions&, MemoryManager*, ThreadPool*, ConstPlane<u16>,
+                               Plane<u16>, LevelBoost);
 
 }  // namespace lowlux::gloaming

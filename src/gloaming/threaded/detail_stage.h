@@ -9,8 +9,9 @@ namespace lowlux::gloaming {
 
 // Adds the detail of `src` to the picture in `dst`.
 template <typename T>
-[[nodiscard]] Result DetailTransfer(const StageOptions& options, MemoryManager* memory, ThreadPool* pool,
-                                    ConstPlane<T> src, Plane<T> dst, LevelBoost boost);
+[[nodiscard]] Result DetailTransfer(const StageOptions& options, MemoryManager* memory,
+                                    ThreadPool* pool, ConstPlane<T> src, Plane<T> dst,
+                                    LevelBoost boost);
 inline constexpr auto& DetailTransfer8 = DetailTransfer<u8>;
 inline constexpr auto& DetailTransfer10 = DetailTransfer<u16>;
 inline constexpr auto& DetailTransfer10B = DetailTransfer10;

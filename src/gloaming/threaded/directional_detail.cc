@@ -12,13 +12,13 @@ struct Direction {
 };
 
 constexpr Direction kDirections[] = {
-    {{{0, 1}, {0, 2}}, {{1, 0}, {2, 0}}},      //
-    {{{-1, 1}, {-2, 2}}, {{1, 1}, {2, 2}}},    //
-    {{{1, 0}, {2, 0}}, {{0, 1}, {0, 2}}},      //
-    {{{1, 1}, {2, 2}}, {{-1, 1}, {-2, 2}}},    //
-    {{{0, 1}, {-1, 2}}, {{1, 0}, {2, 1}}},     //
-    {{{-1, 0}, {-2, 1}}, {{0, 1}, {1, 2}}},    //
-    {{{1, 0}, {2, 1}}, {{0, 1}, {-1, 2}}},     //
+    {{{0, 1}, {0, 2}}, {{1, 0}, {2, 0}}},    //
+    {{{-1, 1}, {-2, 2}}, {{1, 1}, {2, 2}}},  //
+    {{{1, 0}, {2, 0}}, {{0, 1}, {0, 2}}},    //
+    {{{1, 1}, {2, 2}}, {{-1, 1}, {-2, 2}}},  //
+    {{{0, 1}, {-1, 2}}, {{1, 0}, {2, 1}}},   //
+    {{{-1, 0}, {-2, 1}}, {{0, 1}, {1, 2}}},  //
+    {{{1, 0}, {2, 1}}, {{0, 1}, {-1, 2}}},   //
     {{{0, 1}, {1, 2}}, {{-1, 0}, {-2, 1}}},
 };
 
@@ -56,7 +56,9 @@ Result DirectionalDetail(const StageOptions& options, MemoryManager* memory, Thr
   });
 }
 
-template Result DirectionalDetail<u8>(const StageOptions&, MemoryManager*, ThreadPool*, ConstPlane<u8>, Plane<i16>);
-template Result DirectionalDetail<u16>(const StageOptions&, MemoryManager*, ThreadPool*, ConstPlane<u16>, Plane<i16>);
+template Result DirectionalDetail<u8>(const StageOptions&, MemoryManager*, ThreadPool*,
+                                      ConstPlane<u8>, Plane<i16>);
+template Result DirectionalDetail<u16>(const StageOptions&, MemoryManager*, ThreadPool*,
+                                       ConstPlane<u16>, Plane<i16>);
 
 }  // namespace lowlux::gloaming

@@ -51,7 +51,8 @@ void DirectionalStatsBands(const StageContext& context, ConstPlane<Value> values
         const i32 squares = sumAlong(guideRow + x, guideStep, [](i32 v) { return v * v; });
         weights[x] = static_cast<i16>(lineWeight(kLineLength * squares - sum * sum, noise));
         const i32 total = sumAlong(valueRow + x, valueStep, std::identity());
-        means[x] = static_cast<i16>((2 * total + kLineLength - (x >= exactEnd)) / (2 * kLineLength));
+        means[x] =
+            static_cast<i16>((2 * total + kLineLength - (x >= exactEnd)) / (2 * kLineLength));
       }
     }
   });
@@ -83,10 +84,15 @@ void DirectionalCombineBands(const StageContext& context, const FourLines& lines
   });
 }
 
-template void DirectionalStatsBands<u8, u8>(const StageContext&, ConstPlane<u8>, ConstPlane<u8>, float, const FourLines&);
-template void DirectionalStatsBands<u8, u16>(const StageContext&, ConstPlane<u8>, ConstPlane<u16>, float, const FourLines&);
-template void DirectionalStatsBands<i16, u8>(const StageContext&, ConstPlane<i16>, ConstPlane<u8>, float, const FourLines&);
-template void DirectionalStatsBands<i16, u16>(const StageContext&, ConstPlane<i16>, ConstPlane<u16>, float, const FourLines&);
-template void DirectionalStatsBands<i16, i16>(const StageContext&, ConstPlane<i16>, ConstPlane<i16>, float, const FourLines&);
+template void DirectionalStatsBands<u8, u8>(const StageContext&, ConstPlane<u8>, ConstPlane<u8>,
+                                            float, const FourLines&);
+template void DirectionalStatsBands<u8, u16>(const StageContext&, ConstPlane<u8>, ConstPlane<u16>,
+                                             float, const FourLines&);
+template void DirectionalStatsBands<i16, u8>(const StageContext&, ConstPlane<i16>, ConstPlane<u8>,
+                                             float, const FourLines&);
+template void DirectionalStatsBands<i16, u16>(const StageContext&, ConstPlane<i16>, ConstPlane<u16>,
+                                              float, const FourLines&);
+template void DirectionalStatsBands<i16, i16>(const StageContext&, ConstPlane<i16>, ConstPlane<i16>,
+                                              float, const FourLines&);
 
 }  // namespace lowlux::gloaming

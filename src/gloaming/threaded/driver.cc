@@ -42,7 +42,8 @@ class Driver {
 
  private:
   void buildPyramid() const {
-    for (int i = 1; i < state_.levelCount; ++i) Downsample2xParallel(state_.pool, picture(i - 1), picture(i));
+    for (int i = 1; i < state_.levelCount; ++i)
+      Downsample2xParallel(state_.pool, picture(i - 1), picture(i));
   }
 
   Result makeEdgeMask() const {
@@ -51,8 +52,10 @@ class Driver {
       return std::min((sample + (1 << kBits) / 2) >> kBits, Depth<u8>::kTop);
     };
     const OwnedPlane<u8> bytes = mappedPlane<u8>(state_.memory, toByte, picture(1));
-    const Result result = EdgeMaskStage(state_.options, state_.memory, state_.pool, bytes, mask(1), kEdgeThreshold);
-    if (result == kOk) MultiScaleUpPass({state_.memory, state_.pool}, mask(1), mask(0), ResampleMethod::kGauss);
+    const Result result =
+        EdgeMaskStage(state_.options, state_.memory, state_.pool, bytes, mask(1), kEdgeThreshold);
+    if (result == kOk)
+      MultiScaleUpPass({state_.memory, state_.pool}, mask(1), mask(0), ResampleMethod::kGauss);
     return result;
   }
 
@@ -61,8 +64,9 @@ class Driver {
     DetailExtractBands<T>(context_, picture(i), level.detail, kDetailByte);
     if (strength <= 0) return kOk;
     const float variance = static_cast<float>(strength * kVariancePerStrength);
-    return denoiseAlongLines<u8, T>(state_.options, state_.memory, state_.pool, level.detail, picture(i),
-                                    level.detail, {kScaleOfLevel[i], variance, level.lines});
+    return denoiseAlongLines<u8, T>(state_.options, state_.memory, state_.pool, level.detail,
+                                    picture(i), level.detail,
+                                    {kScaleOfLevel[i], variance, level.lines});
   }
 
   // Takes no memory, so it cannot fail half way through the picture.
@@ -91,8 +95,8 @@ class Driver {
 }  // namespace
 
 template <typename T>
-ThreadedDenoiseState<T>::ThreadedDenoiseState(MemoryManager* manager, ThreadPool* threads, Size size,
-                                              int count, int bandCount)
+ThreadedDenoiseState<T>::ThreadedDenoiseState(MemoryManager* manager, ThreadPool* threads,
+                                              Size size, int count, int bandCount)
     : memory(manager), pool(threads), options{bandCount}, levelCount(count) {
   for (int i = 0; i < count && count <= kMaxLevels; ++i) {
     const Size own = levelSize(size, i);
@@ -108,7 +112,8 @@ template <typename T>
 Result ThreadedDenoiseRun(ThreadedDenoiseState<T>& state, Plane<T> image,
                           std::span<const LevelBoost> boosts, int strength) {
   const int count = state.levelCount;
-  if (!Driver<T>(state, image).fits() || std::ssize(boosts) < count || (strength == 0 && count < 2)) {
+  if (!Driver<T>(state, image).fits() || std::ssize(boosts) < count ||
+      (strength == 0 && count < 2)) {
     return kInvalidArgument;
   }
   return reportingOutOfMemory([&] { return Driver<T>(state, image).run(boosts, strength); });
@@ -116,7 +121,9 @@ Result ThreadedDenoiseRun(ThreadedDenoiseState<T>& state, Plane<T> image,
 
 template struct ThreadedDenoiseState<u8>;
 template struct ThreadedDenoiseState<u16>;
-template Result ThreadedDenoiseRun(ThreadedDenoiseState<u8>&, Plane<u8>, std::span<const LevelBoost>, int);
-template Result ThreadedDenoiseRun(ThreadedDenoiseState<u16>&, Plane<u16>, std::span<const LevelBoost>, int);
+template Result ThreadedDenoiseRun(ThreadedDenoiseState<u8>&, Plane<u8>,
+                                   std::span<const LevelBoost>, int);
+template Result ThreadedDenoiseRun(ThreadedDenoiseState<u16>&, Plane<u16>,
+                                   std::span<const LevelBoost>, int);
 
 }  // namespace lowlux::gloaming

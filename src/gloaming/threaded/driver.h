@@ -21,7 +21,8 @@ struct ThreadedDenoiseState {
   };
 
   // A level count outside 1 to kMaxLevels leaves it without planes. Throws std::bad_alloc.
-  ThreadedDenoiseState(MemoryManager* manager, ThreadPool* threads, Size size, int count, int bandCount = 0);
+  ThreadedDenoiseState(MemoryManager* manager, ThreadPool* threads, Size size, int count,
+                       int bandCount = 0);
 
   MemoryManager* memory;
   ThreadPool* pool;

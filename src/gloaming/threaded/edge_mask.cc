@@ -10,7 +10,9 @@ namespace {
 
 void sobel(ConstPlane<u8> src, Plane<i16> gradient, Point<int> along) {
   const Point across{along.y, along.x};
-  const auto sample = [&](Point<int> p) { return src.clampedRow(p.y)[std::clamp(p.x, 0, src.width - 1)]; };
+  const auto sample = [&](Point<int> p) {
+    return src.clampedRow(p.y)[std::clamp(p.x, 0, src.width - 1)];
+  };
   const auto rise = [&](Point<int> p) { return sample(p + along) - sample(p - along); };
   for (Point<int> p; p.y < src.height; ++p.y) {
     for (p.x = 0; p.x < src.width; ++p.x) {
@@ -24,8 +26,8 @@ u8 roundedByte(double value) { return truncateTo<u8>(static_cast<float>(value + 
 
 }  // namespace
 
-Result EdgeMaskStage(const StageOptions&, MemoryManager* memory, ThreadPool* pool, ConstPlane<u8> src,
-                     Plane<u8> mask, int threshold) {
+Result EdgeMaskStage(const StageOptions&, MemoryManager* memory, ThreadPool* pool,
+                     ConstPlane<u8> src, Plane<u8> mask, int threshold) {
   if (std::min(src.width, src.height) < 3) {
     fillPlane(mask, 0);
     return kOk;
@@ -48,7 +50,8 @@ void SobelX8(ConstPlane<u8> src, Plane<i16> gradient) { sobel(src, gradient, {1,
 void SobelY8(ConstPlane<u8> src, Plane<i16> gradient) { sobel(src, gradient, {0, 1}); }
 
 void GradientMagnitude8(ConstPlane<i16> gx, ConstPlane<i16> gy, Plane<u8> dst) {
-  mapSamples(dst, [](double x, double y) { return roundedByte(std::sqrt(x * x + y * y)); }, gx, gy);
+  mapSamples(
+      dst, [](double x, double y) { return roundedByte(std::sqrt(x * x + y * y)); }, gx, gy);
 }
 
 void LinearStretch8(ConstPlane<u8> src, Plane<u8> dst, Point<int> low, Point<int> high) {
@@ -59,7 +62,8 @@ void LinearStretch8(ConstPlane<u8> src, Plane<u8> dst, Point<int> low, Point<int
   for (int value = 0; value < 256; ++value) {
     table[value] = roundedByte((static_cast<double>(value) - low.x) / run * rise + low.y);
   }
-  mapSamples(dst, [&](u8 value) { return table[value]; }, src);
+  mapSamples(
+      dst, [&](u8 value) { return table[value]; }, src);
 }
 
 }  // namespace lowlux::gloaming

@@ -12,7 +12,8 @@ constexpr int kMargin = 2 * kLineRadius;
 
 template <typename T>
 OwnedPlane<T> reducedWithMargin(const StageContext& context, ConstPlane<T> src, int scale) {
-  OwnedPlane<T> padded(context.memory, {src.width / scale + 2 * kMargin, src.height / scale + 2 * kMargin});
+  OwnedPlane<T> padded(context.memory,
+                       {src.width / scale + 2 * kMargin, src.height / scale + 2 * kMargin});
   const Rect inner = interiorOf(padded.size(), kMargin);
   if (scale == 1) copyPlane(src, padded.crop(inner));
   if (scale == 2) Downsample2xThreaded(context, src, padded.crop(inner));
@@ -21,7 +22,8 @@ OwnedPlane<T> reducedWithMargin(const StageContext& context, ConstPlane<T> src, 
   return padded;
 }
 
-void enlargeInterior(const StageContext& context, ConstPlane<i16> padded, Plane<i16> dst, int scale) {
+void enlargeInterior(const StageContext& context, ConstPlane<i16> padded, Plane<i16> dst,
+                     int scale) {
   const ConstPlane<i16> inner = padded.crop(interiorOf(padded.size(), kMargin));
   if (scale == 1) copyPlane(inner, dst);
   if (scale == 2) Upsample2xThreaded10(context, inner, dst);
@@ -71,9 +73,17 @@ Result denoiseAlongLines(const StageOptions& options, MemoryManager* memory, Thr
   });
 }
 
-template Result denoiseAlongLines<u8, u8>(const StageOptions&, MemoryManager*, ThreadPool*, ConstPlane<u8>, ConstPlane<u8>, Plane<u8>, const LineDenoiseParams&);
-template Result denoiseAlongLines<u8, u16>(const StageOptions&, MemoryManager*, ThreadPool*, ConstPlane<u8>, ConstPlane<u16>, Plane<u8>, const LineDenoiseParams&);
-template Result denoiseAlongLines<i16, u8>(const StageOptions&, MemoryManager*, ThreadPool*, ConstPlane<i16>, ConstPlane<u8>, Plane<i16>, const LineDenoiseParams&);
-template Result denoiseAlongLines<i16, u16>(const StageOptions&, MemoryManager*, ThreadPool*, ConstPlane<i16>, ConstPlane<u16>, Plane<i16>, const LineDenoiseParams&);
+template Result denoiseAlongLines<u8, u8>(const StageOptions&, MemoryManager*, ThreadPool*,
+                                          ConstPlane<u8>, ConstPlane<u8>, Plane<u8>,
+                                          const LineDenoiseParams&);
+template Result denoiseAlongLines<u8, u16>(const StageOptions&, MemoryManager*, ThreadPool*,
+                                           ConstPlane<u8>, ConstPlane<u16>, Plane<u8>,
+                                           const LineDenoiseParams&);
+template Result denoiseAlongLines<i16, u8>(const StageOptions&, MemoryManager*, ThreadPool*,
+                                           ConstPlane<i16>, ConstPlane<u8>, Plane<i16>,
+                                           const LineDenoiseParams&);
+template Result denoiseAlongLines<i16, u16>(const StageOptions&, MemoryManager*, ThreadPool*,
+                                            ConstPlane<i16>, ConstPlane<u16>, Plane<i16>,
+                                            const LineDenoiseParams&);
 
 }  // namespace lowlux::gloaming

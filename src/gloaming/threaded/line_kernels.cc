@@ -63,7 +63,8 @@ void LineStatsThreaded(const StageContext& context, ConstPlane<T> src, ConstPlan
   repeatIntoFrame(out, inner);
 }
 
-void LineSmoothThreaded(const StageContext& context, LinePlanes stats, FiveTaps line, LinePlanes out) {
+void LineSmoothThreaded(const StageContext& context, LinePlanes stats, FiveTaps line,
+                        LinePlanes out) {
   const Rect inner = interiorOf(stats.weights.size(), 2 * kTapReach);
   context.forRows({inner.top, inner.bottom}, [&](int y) {
     for (int x = inner.left; x < inner.right; ++x) {
@@ -81,19 +82,28 @@ void LineSmoothThreaded(const StageContext& context, LinePlanes stats, FiveTaps 
   repeatIntoFrame(out, inner);
 }
 
-void DirectionSums::add(const StageContext& context, ConstPlane<i16> weights, ConstPlane<i16> plane) const {
-  const auto addWeighted = [](int sum, int weight, int value) { return sum + calmness(weight) * value; };
+void DirectionSums::add(const StageContext& context, ConstPlane<i16> weights,
+                        ConstPlane<i16> plane) const {
+  const auto addWeighted = [](int sum, int weight, int value) {
+    return sum + calmness(weight) * value;
+  };
   context.map(weighted, addWeighted, weighted, weights, plane);
-  context.map(total, [](int sum, int weight) { return sum + calmness(weight); }, total, weights);
+  context.map(
+      total, [](int sum, int weight) { return sum + calmness(weight); }, total, weights);
 }
 
 void DirectionFuseThreaded(const StageContext& context, const DirectionSums& sums, Plane<i16> dst) {
-  context.map(dst, [](float sum, float total) { return rounded(sum / total); }, sums.weighted, sums.total);
+  context.map(
+      dst, [](float sum, float total) { return rounded(sum / total); }, sums.weighted, sums.total);
 }
 
-template void DirectionalTapFilter<u8>(const StageContext&, ConstPlane<u8>, FiveTaps, const TapWeights&, Plane<i16>);
-template void DirectionalTapFilter<u16>(const StageContext&, ConstPlane<u16>, FiveTaps, const TapWeights&, Plane<i16>);
-template void LineStatsThreaded<u8>(const StageContext&, ConstPlane<u8>, ConstPlane<i16>, FiveTaps, LinePlanes);
-template void LineStatsThreaded<u16>(const StageContext&, ConstPlane<u16>, ConstPlane<i16>, FiveTaps, LinePlanes);
+template void DirectionalTapFilter<u8>(const StageContext&, ConstPlane<u8>, FiveTaps,
+                                       const TapWeights&, Plane<i16>);
+template void DirectionalTapFilter<u16>(const StageContext&, ConstPlane<u16>, FiveTaps,
+                                        const TapWeights&, Plane<i16>);
+template void LineStatsThreaded<u8>(const StageContext&, ConstPlane<u8>, ConstPlane<i16>, FiveTaps,
+                                    LinePlanes);
+template void LineStatsThreaded<u16>(const StageContext&, ConstPlane<u16>, ConstPlane<i16>,
+                                     FiveTaps, LinePlanes);
 
 }  // namespace lowlux::gloaming

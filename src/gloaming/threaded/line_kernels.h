@@ -13,7 +13,9 @@ struct FiveTaps {
   Point<int> near;
   Point<int> far;
 
-  constexpr std::array<Point<int>, 5> points() const { return {far * -1, near * -1, {}, near, far}; }
+  constexpr std::array<Point<int>, 5> points() const {
+    return {far * -1, near * -1, {}, near, far};
+  }
 };
 
 struct TapWeights {
@@ -34,11 +36,13 @@ void LineStatsThreaded(const StageContext& context, ConstPlane<T> src, ConstPlan
 
 // Averages the two points twice `line.far` away, by their calmness. A frame of 4 repeats its inner
 // neighbours; the planes are at least 9 x 9.
-void LineSmoothThreaded(const StageContext& context, LinePlanes stats, FiveTaps line, LinePlanes out);
+void LineSmoothThreaded(const StageContext& context, LinePlanes stats, FiveTaps line,
+                        LinePlanes out);
 
 // The sums of a mean of planes, each sample by the calmness of its line. For up to 31 planes.
 struct DirectionSums {
-  DirectionSums(MemoryManager* memory, Size size) : weighted(memory, size, 0), total(memory, size, 0) {}
+  DirectionSums(MemoryManager* memory, Size size)
+      : weighted(memory, size, 0), total(memory, size, 0) {}
 
   void add(const StageContext& context, ConstPlane<i16> weights, ConstPlane<i16> plane) const;
 

@@ -7,7 +7,8 @@ namespace lowlux::gloaming {
 
 template <typename T>
 void Downsample2xThreaded(const StageContext& context, ConstPlane<T> src, Plane<T> dst) {
-  context.forBands({0, dst.height}, [&](Range rows) { pyramidReduceRows(src, dst, rows, {Border::kRepeat}); });
+  context.forBands({0, dst.height},
+                   [&](Range rows) { pyramidReduceRows(src, dst, rows, {Border::kRepeat}); });
 }
 
 template <typename T>
@@ -20,14 +21,19 @@ void Upsample2xThreaded10(const StageContext& context, ConstPlane<i16> src, Plan
 }
 
 void Upsample4xParallel10(const StageContext& context, ConstPlane<i16> src, Plane<i16> dst) {
-  const auto between = [](int from, int to, int phase) { return (7 - 2 * phase) * from + (2 * phase + 1) * to; };
+  const auto between = [](int from, int to, int phase) {
+    return (7 - 2 * phase) * from + (2 * phase + 1) * to;
+  };
   context.forRows({0, dst.height}, [&](int y) {
     for (int x = 0; x < dst.width; ++x) {
       const int position = std::max(x - 2, 0);
       const int left = std::min(position / 4, src.width - 1);
       const int right = std::min(left + 1, src.width - 1);
-      const auto along = [=](const i16* row) { return between(row[left], row[right], position % 4); };
-      const int sum = between(along(src.clampedRow(y / 4)), along(src.clampedRow(y / 4 + 1)), y % 4);
+      const auto along = [=](const i16* row) {
+        return between(row[left], row[right], position % 4);
+      };
+      const int sum =
+          between(along(src.clampedRow(y / 4)), along(src.clampedRow(y / 4 + 1)), y % 4);
       dst.at(x, y) = static_cast<i16>((sum + 32) >> 6);
     }
   });

@@ -21,10 +21,14 @@ class StageContext {
  public:
   // Without a pool, or with one that refuses, the calling thread does the work.
   StageContext(const StageOptions& options, MemoryManager* manager, ThreadPool* threads)
-      : memory(manager), pool(threads), bandCount_(options.bandCount > 0 ? options.bandCount : 16) {}
+      : memory(manager),
+        pool(threads),
+        bandCount_(options.bandCount > 0 ? options.bandCount : 16) {}
 
   void forBands(Range rows, FunctionRef<void(Range)> band) const {
-    const auto shifted = [&](int, Range part) { band({rows.begin + part.begin, rows.begin + part.end}); };
+    const auto shifted = [&](int, Range part) {
+      band({rows.begin + part.begin, rows.begin + part.end});
+    };
     runRowBands(pool, std::max(rows.size(), 0), bandCount_, shifted, 4);
   }
 
@@ -58,7 +62,8 @@ struct LinePlanes {
 struct OwnedLinePlanes {
   OwnedLinePlanes() = default;
   // Cleared.
-  OwnedLinePlanes(MemoryManager* memory, Size size) : weights(memory, size, 0), means(memory, size, 0) {}
+  OwnedLinePlanes(MemoryManager* memory, Size size)
+      : weights(memory, size, 0), means(memory, size, 0) {}
 
   operator LinePlanes() const& { return {weights, means}; }
   operator LinePlanes() const&& = delete;

@@ -18,7 +18,9 @@ constexpr std::array<LevelBoost, 4> kBoosts{{{16, 40}, {8, 40}, {8, 40}, {4, 40}
 template <typename T>
 OwnedPlane<T> noisyStep(Size size, int noise = 6, int unit = 1 << Depth<T>::kExtraBits) {
   Random random;
-  return drawPlane<T>(size, [&](int x, int) { return unit * ((x < size.width / 2 ? 60 : 180) + random.between(-noise, noise)); });
+  return drawPlane<T>(size, [&](int x, int) {
+    return unit * ((x < size.width / 2 ? 60 : 180) + random.between(-noise, noise));
+  });
 }
 
 double noiseIn(const auto& plane) {
@@ -96,7 +98,11 @@ TYPED_TEST(ThreadedEntries, SteepenAnEdgeAndHardlyRaiseTheNoise) {
 
 TEST(ThreadedDenoiseRun, RefusesAStateThatDoesNotFit) {
   const auto image = noisyStep<u8>({6, 16});
-  for (const auto& [size, levels, strength] : {std::tuple{Size{6, 16}, 0, 5}, {{6, 16}, 5, 5}, {{6, 16}, 1, 0}, {{6, 16}, 4, 5}, {{8, 16}, 2, 5}}) {
+  for (const auto& [size, levels, strength] : {std::tuple{Size{6, 16}, 0, 5},
+                                               {{6, 16}, 5, 5},
+                                               {{6, 16}, 1, 0},
+                                               {{6, 16}, 4, 5},
+                                               {{8, 16}, 2, 5}}) {
     ThreadedDenoiseState<u8> state(nullptr, nullptr, size, levels);
     EXPECT_EQ(ThreadedDenoiseRun8(state, image, kBoosts, strength), kInvalidArgument);
   }

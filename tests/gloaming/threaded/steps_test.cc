@@ -67,10 +67,12 @@ TEST(WeightedBlend, RaisesTheWeightOfValuesFarFromTheirMean) {
 TEST(EdgeMaskStage, RampsAroundAStepInEitherDirection) {
   constexpr int kProfile[] = {0, 0, 0, 57, 242, 255, 255, 242, 57, 0, 0, 0};
   for (const bool across : {true, false}) {
-    const auto src = drawPlane<u8>({12, 12}, [=](int x, int y) { return (across ? x : y) < 6 ? 0 : 255; });
+    const auto src =
+        drawPlane<u8>({12, 12}, [=](int x, int y) { return (across ? x : y) < 6 ? 0 : 255; });
     const auto mask = flatPlane<u8>({12, 12}, 9);
     ASSERT_EQ(EdgeMaskStage({}, nullptr, nullptr, src, mask, 200), kOk);
-    EXPECT_TRUE(samePlanes(mask, drawPlane<u8>({12, 12}, [&](int x, int y) { return kProfile[across ? x : y]; })));
+    EXPECT_TRUE(samePlanes(
+        mask, drawPlane<u8>({12, 12}, [&](int x, int y) { return kProfile[across ? x : y]; })));
     ASSERT_EQ(EdgeMaskStage({}, nullptr, nullptr, src.rows({5, 7}), mask.rows({5, 7}), 200), kOk);
     EXPECT_EQ(mask.at(5, 5), 0);
   }
@@ -97,12 +99,13 @@ TEST(Upsampling, KeepsNegativeValuesAndStaysInsideTheSource) {
   const auto fourfold = flatPlane<i16>({11, 9}, 0), twofold = flatPlane<i16>({5, 5}, 0);
   Upsample4xParallel10(kContext, src, fourfold);
   EXPECT_TRUE(samePlanes(fourfold, drawPlane<i16>({11, 9}, [](int x, int y) {
-    return -512 + 8 * std::clamp(2 * x - 3, 1, 8) + 16 * std::min(2 * y + 1, 8);
-  })));
+                           return -512 + 8 * std::clamp(2 * x - 3, 1, 8) +
+                                  16 * std::min(2 * y + 1, 8);
+                         })));
   Upsample2xThreaded10(kContext, src, twofold);
   EXPECT_TRUE(samePlanes(twofold, drawPlane<i16>({5, 5}, [](int x, int y) {
-    return -512 + 32 * std::min(x, 2) + 64 * std::min(y, 2);
-  })));
+                           return -512 + 32 * std::min(x, 2) + 64 * std::min(y, 2);
+                         })));
 }
 
 TEST(DirectionalStats, WeighEachLineAndRoundNegativeMeansByColumn) {
@@ -111,7 +114,8 @@ TEST(DirectionalStats, WeighEachLineAndRoundNegativeMeansByColumn) {
   const auto guide = drawPlane<u8>(size, [](int, int y) { return 2 * y; });
   std::array<OwnedLinePlanes, 4> owned;
   for (auto& line : owned) line = {nullptr, size};
-  DirectionalStatsBands<i16, u8>(kContext, values, guide, 20, {owned[0], owned[1], owned[2], owned[3]});
+  DirectionalStatsBands<i16, u8>(kContext, values, guide, 20,
+                                 {owned[0], owned[1], owned[2], owned[3]});
   for (int d = 0; d < 4; ++d) {  // down the ramp the variance is 26.7
     EXPECT_EQ(owned[d].weights.at(4, 4), d == 0 ? 0 : 73);
     EXPECT_EQ(owned[d].means.at(11, 4), 0);
@@ -139,7 +143,8 @@ TEST(LineKernels, GiveTheirExactValues) {
   const auto src = drawPlane<u8>({9, 9}, [](int x, int) { return x == 4 ? 10 : 0; });
   const auto derivative = flatPlane<i16>({9, 9}, 0);
   DirectionalTapFilter<u8>(kContext, src, row, {{-1, -4, 10, -4, -1}, 16}, derivative);
-  EXPECT_TRUE(samePlanes(derivative.rows({2, 3}), planeFromRows<i16>({{0, 0, -1, -3, 6, -3, -1, 0, 0}})));
+  EXPECT_TRUE(
+      samePlanes(derivative.rows({2, 3}), planeFromRows<i16>({{0, 0, -1, -3, 6, -3, -1, 0, 0}})));
 
   const OwnedLinePlanes stats(nullptr, {9, 9}), smoothed(nullptr, {9, 9});
   LineStatsThreaded<u8>(kContext, src, derivative, row, stats);

@@ -94,9 +94,8 @@ Result PyramidDetailBoost(MemoryManager* memory, ThreadPool* pool, Plane<u8> ima
 }
 
 void DetailLayer14641Parallel(ThreadPool* pool, ConstPlane<u8> src, Plane<u8> detail) {
-  forRows(pool, src.height, [&](int y) {
-    binomialDetailRow(src, y, detail.row(y), detail.row(y), kDetailByte);
-  });
+  forRows(pool, src.height,
+          [&](int y) { binomialDetailRow(src, y, detail.row(y), detail.row(y), kDetailByte); });
 }
 
 void ScaledDetailAddBack(ThreadPool* pool, ConstPlane<u8> base, ConstPlane<u8> detail,
