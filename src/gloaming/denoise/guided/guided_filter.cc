@@ -6,6 +6,7 @@
 
 #include "gloaming/denoise/bands.h"
 #include "gloaming/denoise/guided/guided_passes.h"
+#include "kernels/window_sums.h"
 
 namespace lowlux::gloaming {
 namespace {
@@ -53,12 +54,27 @@ struct Passes {
     return result;
   }
 
-  OwnedPlane<float> covariance(const Channel& a, const Channel& b) const {
-    const OwnedPlane<u16> products(memory, a.reduced.size());
-    mapInBands(pool, products, std::multiplies<>(), a.reduced, b.reduced);
-    OwnedPlane<float> moment = boxMean(products);
-    mapInBands(pool, moment, kMinusProduct, moment, a.mean, b.mean);
-    return moment;
+  // In each window, plus `eps`.
+  OwnedPlane<float> covariance(const Channel& a, const Channel& b, float eps = 0) const {
+    OwnedPlane<float> result(memory, a.reduced.size());
+    const Window window{radius, radius};
+    const auto formula = [mean = BoxMean<float>(window), eps](i32 products, float meanA,
+                                                              float meanB) {
+      return (mean(products) - meanA * meanB) + eps;
+    };
+    forBands(pool, result.height, [&](Range rows) {
+      const Buffer<u16> products(memory, result.width);
+      const auto productRow = [&](int y) {
+        mapRow(products.data(), result.width, std::multiplies<>(), a.reduced.row(y),
+               b.reduced.row(y));
+        return products.data();
+      };
+      WindowSums<u16, i32> sums(memory, result.size(), productRow, window, rows.begin);
+      for (int y = rows.begin; y < rows.end; ++y) {
+        sums.next(result.row(y), formula, a.mean.row(y), b.mean.row(y));
+      }
+    });
+    return result;
   }
 
   // The mean of all windows' coefficients, at the full size.
@@ -94,11 +110,9 @@ void invertCovariances(const Passes& passes, GuidedFilterContext& context, float
   auto& entries = context.inverse;
   for (int i = 0; i < context.guideChannels; ++i) {
     for (int j = i; j < context.guideChannels; ++j) {
-      entries[kEntryOf[i][j]] = passes.covariance(context.guide[i], context.guide[j]);
+      entries[kEntryOf[i][j]] =
+          passes.covariance(context.guide[i], context.guide[j], i == j ? eps : 0);
     }
-    const Plane<float> variance = entries[kEntryOf[i][i]];
-    mapInBands(
-        passes.pool, variance, [eps](float value) { return value + eps; }, variance);
   }
   if (context.guideChannels == 1) {
     return mapInBands(
@@ -110,32 +124,36 @@ void invertCovariances(const Passes& passes, GuidedFilterContext& context, float
   });
 }
 
-// Of each window's function, one for each channel of the guide.
-FloatPlanes slopesOf(const Passes& passes, const GuidedFilterContext& context,
-                     const Channel& input) {
+// Gives the slopes of each window's function, one for each channel of the guide, and turns the
+// input's means into the intercepts.
+FloatPlanes fitWindows(const Passes& passes, const GuidedFilterContext& context,
+                       const Channel& input) {
   FloatPlanes covariances;
-  for (int c = 0; c < context.guideChannels; ++c) {
-    covariances[c] = passes.covariance(input, context.guide[c]);
-  }
   FloatPlanes slopes;
   for (int c = 0; c < context.guideChannels; ++c) {
-    slopes[c] = OwnedPlane<float>(passes.memory, input.mean.size(), 0);
-    for (int other = 0; other < context.guideChannels; ++other) {
-      mapInBands(passes.pool, slopes[c], kPlusProduct, slopes[c], covariances[other],
-                 context.inverse[kEntryOf[c][other]]);
-    }
+    covariances[c] = passes.covariance(input, context.guide[c]);
+    slopes[c] = OwnedPlane<float>(passes.memory, input.mean.size());
   }
+  const int width = input.mean.width;
+  forRows(passes.pool, input.mean.height, [&](int y) {
+    float* intercept = input.mean.row(y);
+    for (int c = 0; c < context.guideChannels; ++c) {
+      float* slope = slopes[c].row(y);
+      std::fill_n(slope, width, 0.f);
+      for (int other = 0; other < context.guideChannels; ++other) {
+        mapRow(slope, width, kPlusProduct, slope, covariances[other].row(y),
+               context.inverse[kEntryOf[c][other]].row(y));
+      }
+      mapRow(intercept, width, kMinusProduct, intercept, slope, context.guide[c].mean.row(y));
+    }
+  });
   return slopes;
 }
 
 OwnedPlane<float> filterChannel(const Passes& passes, const GuidedFilterContext& context,
                                 Channel input) {
-  const FloatPlanes slopes = slopesOf(passes, context, input);
-  const Plane<float> intercept = input.mean;
-  for (int c = 0; c < context.guideChannels; ++c) {
-    mapInBands(passes.pool, intercept, kMinusProduct, intercept, slopes[c], context.guide[c].mean);
-  }
-  OwnedPlane<float> result = passes.spread(intercept, input.full.size());
+  const FloatPlanes slopes = fitWindows(passes, context, input);
+  OwnedPlane<float> result = passes.spread(input.mean, input.full.size());
   for (int c = 0; c < context.guideChannels; ++c) {
     const OwnedPlane<float> slope = passes.spread(slopes[c], result.size());
     mapInBands(passes.pool, result, kPlusProduct, result, slope, context.guide[c].full);
