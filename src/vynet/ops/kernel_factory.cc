@@ -1,0 +1,115 @@
+#include "vynet/ops/kernel_factory.h"
+
+#include <algorithm>
+
+#include "vynet/ops/kernels.h"
+#include "vynet/runtime/layer_classes.h"
+
+namespace lowlux::vynet {
+namespace {
+
+using enum OpType;
+using Needs = VynOpEnvClass::Needs;
+
+constexpr Alignment kFloatAlignment = {1, 4, 1, 1};
+constexpr Alignment kU8Alignment = {1, 1, 1, 8};
+
+enum Outputs { kFloatOnly, kAlsoU8 };
+
+struct Kernel : VynOpEnvClass {
+  OpType serves;
+  Outputs outputs;
+};
+
+constexpr Needs kPlain = {1, 1, 0};
+constexpr Needs kWithBlob = {1, 1, 1};
+
+constexpr Kernel kernel(u32 id, u32 size, OpType serves, Outputs outputs,
+                        Result (*forward)(const Layer&), Needs needs = kPlain,
+                        int scratchOffsets = 0) {
+  return {{{ClassKind::kOpEnv, id, size}, forward, needs, scratchOffsets}, serves, outputs};
+}
+
+// Class id, bytes, layer, data types, forward slot, tensors needed, offsets that binding moves.
+constexpr Kernel kKernels[] = {
+    kernel(109, 40, kConvolution, kAlsoU8, nullptr, kPlain, 1),
+    kernel(132, 48, kDeconvolution, kAlsoU8, nullptr, kWithBlob, 3),
+    kernel(133, 36, kInnerProduct, kAlsoU8, nullptr, kWithBlob),
+    kernel(110, 36, kPooling, kAlsoU8, nullptr),
+    kernel(111, 36, kReLU, kAlsoU8, nullptr),
+    kernel(261, 40, kReLU6, kFloatOnly, nullptr),
+    kernel(257, 4, kPReLU, kAlsoU8, nullptr, kWithBlob),
+    kernel(621, 36, kHardSwish, kAlsoU8, nullptr),
+    kernel(258, 4, kSigmoid, kAlsoU8, nullptr),
+    kernel(616, 36, kTanH, kFloatOnly, nullptr),
+    kernel(622, 40, kClamp, kFloatOnly, nullptr, kWithBlob),
+    kernel(623, 36, kEqualSelect, kFloatOnly, nullptr, {2, 1, 0}),
+    kernel(620, 40, kMaxMask, kFloatOnly, nullptr, kPlain, 1),
+    kernel(446, 44, kChannelMaxNorm, kFloatOnly, nullptr, kPlain, 2),
+    kernel(134, 44, kSoftmax, kAlsoU8, nullptr, kPlain, 2),
+
+    kernel(107, 36, kInput, kAlsoU8, Input_OpEnv_Neon, {0, 1, 0}),
+    kernel(108, 36, kOutput, kAlsoU8, Output_OpEnv_Neon, {1, 0, 0}),
+    kernel(645, 36, kNV21ToRGB, kAlsoU8, mf_Vyn_NV21ToRGB_OpEnv_Forward),
+    kernel(648, 36, kYV12ToRGB, kAlsoU8, mf_Vyn_YV12ToRGB_OpEnv_Forward),
+
+    kernel(131, 40, kEltwise, kAlsoU8, mf_Vyn_Eltwise_OpEnv_Forward, kPlain, 1),
+    kernel(624, 36, kAxpy, kAlsoU8, mf_Vyn_Axpy_OpEnv_Forward),
+    kernel(408, 40, kScale, kFloatOnly, mf_Vyn_Scale_OpEnv_Forward, kWithBlob),
+    kernel(274, 36, kReduction, kFloatOnly, mf_Vyn_Reduction_OpEnv_Forward),
+    kernel(477, 44, kInstanceNorm, kAlsoU8, mf_Vyn_InstanceNorm_OpEnv_Forward, kPlain, 2),
+    kernel(629, 36, kNormalizeNN, kFloatOnly, mf_Vyn_NormalizeNN_OpEnv_Forward),
+    kernel(409, 36, kMeanNormal, kFloatOnly, mf_Vyn_Mean_Normal_OpEnv_Forward),
+
+    kernel(256, 4, kUpSample, kAlsoU8, mf_Vyn_UpSample_OpEnv_Forward),
+    kernel(260, 40, kResizeBilinear, kAlsoU8, mf_Vyn_ResizeBilinear_OpEnv_Forward),
+    kernel(410, 36, kResizeNearestNeighbor, kAlsoU8, mf_Vyn_ResizeNearestNeighbor_OpEnv_Forward),
+    kernel(700, 40, kCropRotateResize, kAlsoU8, Crop_Rotate_Resize_Neon_forward),
+
+    kernel(113, 36, kCopy, kAlsoU8, mf_Vyn_Copy_OpEnv_Forward),
+    kernel(254, 8, kReshape, kAlsoU8, mf_Vyn_Reshape_OpEnv_Forward, kPlain, 1),
+    kernel(252, 4, kFlatten, kAlsoU8, mf_Vyn_Flatten_OpEnv_Forward),
+    kernel(253, 4, kPermute, kAlsoU8, mf_Vyn_Permute_OpEnv_Forward),
+    kernel(449, 40, kTranspose, kFloatOnly, mf_Vyn_Transpose_OpEnv_Forward),
+    kernel(459, 36, kDepth2Space, kFloatOnly, mf_Vyn_Depth2Space_OpEnv_Forward),
+    kernel(259, 4, kChannelShuffle, kAlsoU8, mf_Vyn_ChannelShuffle_OpEnv_Forward),
+    kernel(615, 36, kShuffleChannelConcat, kFloatOnly, mf_Vyn_ShuffleChannelConcat_OpEnv_Forward),
+    kernel(112, 36, kConcat, kAlsoU8, mf_Vyn_Concat_OpEnv_Forward),
+    kernel(255, 4, kSlice, kAlsoU8, mf_Vyn_Slice_OpEnv_Forward),
+    kernel(644, 36, kCrop, kAlsoU8, mf_Vyn_Crop_OpEnv_Forward),
+
+    kernel(378, 36, kPriorBox, kFloatOnly, mf_Vyn_PriorBox_OpEnv_Forward, {2, 1, 0}),
+    kernel(379, 44, kDetectionOutput, kFloatOnly, mf_Vyn_DetectionOutput_OpEnv_Forward, {3, 1, 0}),
+};
+
+template <typename Key, typename Member>
+const Kernel* findBy(Member member, Key key) {
+  const auto found = std::ranges::find(kKernels, key, member);
+  return found != std::end(kKernels) ? found : nullptr;
+}
+
+void align(VynTensor& tensor) {
+  tensor.alignment = isU8(tensor) ? kU8Alignment : kFloatAlignment;
+  tensor.alignmentSet = 1;
+}
+
+}  // namespace
+
+const VynOpEnvClass* findKernelClass(u32 id) { return findBy(&Kernel::id, id); }
+
+Result mf_Vyn_Neon_CreateOpEnv(const VynDevice*, VynNet* net, Offset op) {
+  const auto* type = classOf<VynOpClass>(net, op);
+  if (!type || objectAt<VynOp>(net, op).opEnv != 0) return kErrArgument;
+  const Layer layer(net, op);
+  const int outputs = layer.outputCount();
+  for (int i = 0; i < outputs; ++i) align(layer.output(i));
+  if (type->opType == kOutput && layer.inputCount() > 0 && isU8(layer.input())) align(layer.input());
+
+  const Kernel* found = findBy(&Kernel::serves, type->opType);
+  const bool writesBytes = outputs > 0 && isU8(layer.output(outputs - 1));
+  if (!found || (writesBytes && found->outputs == kFloatOnly)) return kErrMemory;
+  layer.op().opEnv = mf_Vyn_NewObject(net, kClassIdFlag | found->id);
+  return layer.op().opEnv != 0 ? kOk : kErrMemory;
+}
+
+}  // namespace lowlux::vynet

@@ -1,0 +1,54 @@
+// The passes over a net. Each visits the input ops, the middle ops and the output ops in turn, and
+// ends with the first result that is not kOk.
+#pragma once
+
+#include "vynet/runtime/codes.h"
+#include "vynet/runtime/image_format.h"
+
+namespace lowlux::vynet {
+
+// Offer every blob to the net's device.
+Result mf_Vyn_NetAllocBlobs(VynNet* net);
+Result mf_Vyn_NetFreeBlobs(VynNet* net);
+
+// Gives the tensors their places. kErrArgument if an op has no kernel object of a known class.
+Result mf_Vyn_NetBind(VynNet* net);
+Result mf_Vyn_NetUnbind(VynNet* net);
+
+Result mf_Vyn_NetInferShapes(VynNet* net);
+// Infers the shapes if anything has changed, or if that failed last time. kErrMismatch if an input
+// is larger in any dimension than the one that the model was planned for.
+Result mf_Vyn_NetPrepare(VynNet* net);
+
+// How far a run has come. It starts as zeros, and is left as it was at the last pause.
+struct VynProgress {
+  enum State : u32 { kNotStarted, kRunning, kFinished };
+
+  u32 op = 0;
+  u32 list = 0;  // inputs, middle, outputs
+  State state = kNotStarted;
+  u32 pauseRequest = 0;
+};
+
+struct VynProgressCallback {
+  void (*afterOp)(VynProgress* progress);
+};
+
+// Prepares the net and runs every kernel. kErrUnsupported for external data that the model does not
+// ask for. kPaused if a kernel says so, which then runs again, or if the callback has set the pause
+// request; another call with the same record goes on from there. Both pointers may be null.
+Result mf_Vyn_NetForwardResumable(VynNet* net, void* externalData, VynProgress* progress,
+                                  const VynProgressCallback* callback);
+Result mf_Vyn_NetForward(VynNet* net, void* externalData);
+
+// For an image without kernel objects: has the device make them.
+Result mf_Vyn_NetGenerateOpEnv(VynNet* net);
+// Deletes the ops and tensors. Kernel objects and planner stay in the arena.
+Result mf_Vyn_NetDeleteObjects(VynNet* net);
+
+// Where in the image the value of a key lies, or 0.
+Offset mf_Vyn_NetGetParam(VynNet* net, u32 key);
+// The type gives the width of the value. A change has the shapes inferred again.
+void mf_Vyn_NetSetParam(VynNet* net, u32 key, const void* value, DataType type);
+
+}  // namespace lowlux::vynet

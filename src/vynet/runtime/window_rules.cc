@@ -1,0 +1,153 @@
+#include <algorithm>
+#include <span>
+
+#include "vynet/runtime/shape_rules.h"
+
+namespace lowlux::vynet {
+namespace rules {
+namespace {
+
+constexpr char kBadPadType[] = "Invalid pad type!";
+
+// How a window moves along one axis. The pads are those in the op.
+struct Slide {
+  Axis axis;
+  i32 reach;
+  i32 stride;
+  i32& before;
+  i32& after;
+
+  i32 positionsOn(i32 length) const { return quotient(before + length + after - reach, stride) + 1; }
+  // With a last window that may stick out.
+  i32 positionsOver(i32 length) const { return positionsOn(length + stride - 1); }
+  // What so many positions cover, without the pads.
+  i32 extentOf(i32 positions) const { return (positions - 1) * stride + reach - before - after; }
+};
+
+using Slides = std::span<const Slide>;
+
+constexpr i32 reachOf(i32 kernel, i32 dilation) { return (kernel - 1) * dilation + 1; }
+
+std::array<Slide, 2> slidesOf(Size reach, HeightWidth stride, nn::Pads& pads) {
+  return {{{kAxisH, reach.height, stride.height, pads.top, pads.bottom},
+           {kAxisW, reach.width, stride.width, pads.left, pads.right}}};
+}
+
+// False for an unknown type.
+bool applyPadType(PadType type, const Dimensions& in, Slides slides) {
+  if (type != kPadSame && type != kPadValid) return type == kPadStored || type == kPadExplicit;
+  for (const Slide& slide : slides) {
+    const i32 rest = remainderOf(in[slide.axis], slide.stride);
+    const i32 missing = slide.reach - (rest != 0 ? rest : slide.stride);
+    const i32 total = type == kPadSame ? std::max(missing, 0) : 0;
+    slide.before = total / 2;
+    slide.after = total - total / 2;
+  }
+  return true;
+}
+
+Result convolve(const Layer& layer, PadType padType, i32 outputs, Slides slides) {
+  const Dimensions in = layer.input().dims;
+  if (!applyPadType(padType, in, slides)) return refuse(kErrArgument, kBadPadType);
+  setOutput(layer, in.n, outputs, in.h, in.w);
+  for (const Slide& slide : slides) {
+    layer.output().dims[slide.axis] = slide.positionsOn(in[slide.axis]);
+  }
+  return kOk;
+}
+
+template <typename Params>
+Result pool(const Layer& layer, const Params& params, Slides slides) {
+  const Dimensions in = layer.input().dims;
+  const bool startsInside = params.sizeRule == kPoolStartsInside;
+  const bool padsAsStored = params.sizeRule >= kPoolStoredFirst && params.sizeRule <= kPoolStoredLast;
+  if (!startsInside && !padsAsStored && !applyPadType(params.padType, in, slides)) {
+    return refuse(kErrArgument, "Pooling: Invalid pad type!");
+  }
+  const bool roundsUp = startsInside || (padsAsStored && params.roundUp);
+  const bool isPadded = std::ranges::any_of(slides, [](const Slide& s) { return s.before || s.after; });
+  sameFour(layer);
+  for (const Slide& slide : slides) {
+    const i32 length = in[slide.axis];
+    i32 positions = roundsUp ? slide.positionsOver(length) : slide.positionsOn(length);
+    if (startsInside && isPadded && (positions - 1) * slide.stride >= slide.before + length) {
+      --positions;
+    }
+    layer.output().dims[slide.axis] = positions;
+  }
+  if (layer.outputCount() > 1) layer.output(1).dims = layer.output().dims;
+  return kOk;
+}
+
+}  // namespace
+
+Result convolution(const Layer& layer) {
+  FilterParams& filter = layer.params<ConvolutionParams>().filter;
+  return convolve(layer, filter.padType, filter.outputs,
+                  slidesOf(filter.window().reach(), filter.stride, filter.pads));
+}
+
+Result convolution3D(const Layer& layer) {
+  auto& p = layer.params<Convolution3DParams>();
+  const Slide slides[] = {
+      {kAxisH, reachOf(p.kernel.height, p.dilation.height), p.stride.height, p.top, p.bottom},
+      {kAxisW, reachOf(p.kernel.width, p.dilation.width), p.stride.width, p.left, p.right},
+      {kAxisFifth, reachOf(p.kernel.depth, p.dilation.depth), p.stride.depth, p.front, p.back}};
+  return convolve(layer, p.padType, p.outputs, slides);
+}
+
+Result deconvolution(const Layer& layer) {
+  auto& params = layer.params<DeconvolutionParams>();
+  FilterParams& filter = params.filter;
+  const Dimensions in = layer.input().dims;
+  const auto slides = slidesOf(filter.window().reach(), filter.stride, filter.pads);
+  if (!applyPadType(filter.padType, in, slides)) return refuse(kErrArgument, kBadPadType);
+  const auto& [rows, columns] = slides;
+  const auto& [extra, more] = params.extraSize;
+  return setOutput(layer, in.n, filter.outputs, rows.extentOf(in.h) + extra.height + more.height,
+                   columns.extentOf(in.w) + extra.width + more.width);
+}
+
+Result pooling(const Layer& layer) {
+  auto& params = layer.params<VynPoolingParams>();
+  if (params.global) params.kernel = {layer.input().dims.h, layer.input().dims.w};
+  return pool(layer, params, slidesOf(params.kernel.size(), params.stride, params.pads));
+}
+
+Result pooling3D(const Layer& layer) {
+  auto& p = layer.params<Pooling3DParams>();
+  const Dimensions in = layer.input().dims;
+  if (p.global) p.kernel = {in.fifth, in.h, in.w};
+  const Slide slides[] = {{kAxisH, p.kernel.height, p.stride.height, p.pads.top, p.pads.bottom},
+                          {kAxisW, p.kernel.width, p.stride.width, p.pads.left, p.pads.right},
+                          {kAxisFifth, p.kernel.depth, p.stride.depth, p.front, p.back}};
+  return pool(layer, p, slides);
+}
+
+}  // namespace rules
+
+void mf_Vyn_Pooling_GetPads(VynNet* net, Offset op, i32* left, i32* right, i32* top, i32* bottom,
+                            i32* countedLeft, i32* countedRight, i32* countedTop,
+                            i32* countedBottom) {
+  const Layer layer(net, op);
+  const auto& params = layer.params<VynPoolingParams>();
+  nn::Pads border = params.pads, counted;
+  if (params.sizeRule == kPoolStartsInside ||
+      (params.sizeRule != kPoolByPadType && !params.excludePads)) {
+    const nn::Window window = {params.kernel.size(), params.stride.size()};
+    const Size covered = window.extent(shapeOf(layer.output()).size());
+    border.right = covered.width - layer.input().dims.w - border.left;
+    border.bottom = covered.height - layer.input().dims.h - border.top;
+    counted = params.pads;
+  }
+  *left = border.left;
+  *right = border.right;
+  *top = border.top;
+  *bottom = border.bottom;
+  *countedLeft = counted.left;
+  *countedRight = counted.right;
+  *countedTop = counted.top;
+  *countedBottom = counted.bottom;
+}
+
+}  // namespace lowlux::vynet
