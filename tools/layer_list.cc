@@ -115,17 +115,22 @@ class ListReader {
     if (channels % filter.groups != 0 || filter.outputs % filter.groups != 0) {
       complain("the groups do not divide the channels");
     }
-    const Dimensions dims = {filter.outputs, channels / filter.groups, filter.kernel.height, filter.kernel.width};
-    return builder_.add(OpType::kConvolution, {from}, params, takeBlobs(dims, VYN_LAYOUT_FILTERS, params.activation));
+    const Dimensions dims = {filter.outputs, channels / filter.groups, filter.kernel.height,
+                             filter.kernel.width};
+    return builder_.add(OpType::kConvolution, {from}, params,
+                        takeBlobs(dims, VYN_LAYOUT_FILTERS, params.activation));
   }
 
   Value dense(Line& line, Value from) {
     const int outputs = line.take("outputs");
-    const InnerProductParams params = {
-        .outputs = outputs, .biasFlag = 1, .channels = outputs, .activation = line.takeActivation()};
+    const InnerProductParams params = {.outputs = outputs,
+                                       .biasFlag = 1,
+                                       .channels = outputs,
+                                       .activation = line.takeActivation()};
     Dimensions dims = builder_.tensor(from).dims;
     dims.n = outputs;
-    return builder_.add(OpType::kInnerProduct, {from}, params, takeBlobs(dims, VYN_LAYOUT_MATRIX, params.activation));
+    return builder_.add(OpType::kInnerProduct, {from}, params,
+                        takeBlobs(dims, VYN_LAYOUT_MATRIX, params.activation));
   }
 
   template <typename Params>
@@ -146,10 +151,12 @@ class ListReader {
                                          .method = method});
   }
 
-  std::vector<Blob> takeBlobs(const Dimensions& filters, Layout layout, FusedActivation activation) {
+  std::vector<Blob> takeBlobs(const Dimensions& filters, Layout layout,
+                              FusedActivation activation) {
     std::vector<Blob> blobs = {takeBlob(filters, layout)};
     blobs.push_back(takeBlob({1, filters.n}, VYN_LAYOUT_PER_CHANNEL));
-    if (activation == kFusedPRelu) blobs.push_back(takeBlob({1, filters.n}, VYN_LAYOUT_PER_CHANNEL));
+    if (activation == kFusedPRelu)
+      blobs.push_back(takeBlob({1, filters.n}, VYN_LAYOUT_PER_CHANNEL));
     return blobs;
   }
 

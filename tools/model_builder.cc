@@ -94,9 +94,10 @@ ModelBuilder::ModelBuilder(u32 build) : image_(kBuildingSize), weights_(kWeights
 
 Value ModelBuilder::input(const Dimensions& dims, const Encoding& encoding) {
   const Layer layer = addLayer(OpType::kInput, {}, 1, {}, encoding);
-  layer.params<InputParams>() = {.buffer = {.dataType = encoding.type, .layout = encoding.layout, .dims = dims},
-                                 .scale = encoding.scale,
-                                 .zeroPoint = static_cast<u32>(encoding.zeroPoint)};
+  layer.params<InputParams>() = {
+      .buffer = {.dataType = encoding.type, .layout = encoding.layout, .dims = dims},
+      .scale = encoding.scale,
+      .zeroPoint = static_cast<u32>(encoding.zeroPoint)};
   layer.output().roles |= kNetInput;
   return inferShapes(layer).front();
 }
@@ -113,7 +114,9 @@ Layer ModelBuilder::addLayer(OpType type, const std::vector<Value>& inputs, int 
   const VynOpClass* layerClass = findLayerClass(type);
   require(layerClass != nullptr, "no such layer");
   const Layer layer(net(), made(mf_Vyn_NewObject(net(), kClassIdFlag | layerClass->id)));
-  auto& ops = type == OpType::kInput ? inputOps_ : type == OpType::kOutput ? outputOps_ : middleOps_;
+  auto& ops = type == OpType::kInput    ? inputOps_
+              : type == OpType::kOutput ? outputOps_
+                                        : middleOps_;
   ops.push_back(layer.opOffset());
 
   if (!encoding && !inputs.empty()) {
@@ -139,10 +142,12 @@ Layer ModelBuilder::addLayer(OpType type, const std::vector<Value>& inputs, int 
 }
 
 std::vector<Value> ModelBuilder::inferShapes(const Layer& layer) {
-  const Result result = classOf<VynOpClass>(net(), layer.opOffset())->inferShape(net(), layer.opOffset());
+  const Result result =
+      classOf<VynOpClass>(net(), layer.opOffset())->inferShape(net(), layer.opOffset());
   require(result == kOk, "the layer does not fit its inputs: " + std::to_string(result));
   std::vector<Value> outputs;
-  for (const Offset output : elementsOf(net(), layer.op().outputs)) outputs.push_back(Value{output});
+  for (const Offset output : elementsOf(net(), layer.op().outputs))
+    outputs.push_back(Value{output});
   return outputs;
 }
 
@@ -197,7 +202,8 @@ std::vector<Offset> ModelBuilder::allOps() const {
 // The kernels need no scratch areas, so the tensors are all there is to place.
 void ModelBuilder::plan() {
   const VynDevice* device = net()->device;
-  require(device->interface->createPlanner(device, net(), &net()->planner) == kOk, "the image is full");
+  require(device->interface->createPlanner(device, net(), &net()->planner) == kOk,
+          "the image is full");
   Placement placement(net());
   for (const Offset offset : allOps()) {
     auto& op = objectAt<VynOp>(net(), offset);
@@ -206,7 +212,8 @@ void ModelBuilder::plan() {
     for (const Offset input : elementsOf(net(), op.inputs)) placement.used(input);
   }
   require(mf_Vyn_MemPlanner_Finalize(net(), net()->planner) == kOk, "the image is full");
-  net()->workspaceSize = objectAt<VynMemPlanner>(net(), net()->planner).total + kSpareWorkspaceBytes;
+  net()->workspaceSize =
+      objectAt<VynMemPlanner>(net(), net()->planner).total + kSpareWorkspaceBytes;
 }
 
 Model ModelBuilder::store() {

@@ -2,9 +2,8 @@
 //
 //   ModelBuilder builder;
 //   Value x = builder.input({1, 3, 64, 64});
-//   x = builder.add(OpType::kConvolution, {x}, params, {Blob(weights, VYN_LAYOUT_FILTERS), Blob(bias)});
-//   builder.output(x);
-//   const Model model = builder.finish();
+//   x = builder.add(OpType::kConvolution, {x}, params, {Blob(weights, VYN_LAYOUT_FILTERS),
+//   Blob(bias)}); builder.output(x); const Model model = builder.finish();
 //
 // Layers run in the order in which they were added. What cannot be built throws std::runtime_error.
 #pragma once
@@ -32,7 +31,8 @@ struct Encoding {
 // Floats, bytes or 32-bit integers for the weights.
 struct Blob {
   template <typename T>
-  explicit Blob(const std::vector<T>& values, Layout layout = VYN_LAYOUT_PER_CHANNEL, i32 zeroPoint = 0)
+  explicit Blob(const std::vector<T>& values, Layout layout = VYN_LAYOUT_PER_CHANNEL,
+                i32 zeroPoint = 0)
       : bytes(reinterpret_cast<const u8*>(values.data()),
               reinterpret_cast<const u8*>(values.data() + values.size())),
         encoding{std::is_same_v<T, float> ? VYN_DATATYPE_FLOAT32

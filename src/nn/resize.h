@@ -11,13 +11,15 @@ namespace lowlux::nn {
 // Repeats each value factor.width x factor.height times, as map(channel, value).
 template <typename T, typename Map>
 void enlarge(ConstTensor<T> src, Size factor, Tensor<T> dst, Map map) {
-  assert(dst.shape() == (Shape{src.channels, src.height * factor.height, src.width * factor.width}));
+  assert(dst.shape() ==
+         (Shape{src.channels, src.height * factor.height, src.width * factor.width}));
   if (dst.empty()) return;
   for (int c = 0; c < src.channels; ++c) {
     for (int y = 0; y < src.height; ++y) {
       const T* from = src.row(c, y);
       T* to = dst.row(c, y * factor.height);
-      for (int x = 0; x < src.width; ++x) std::fill_n(to + x * factor.width, factor.width, map(c, from[x]));
+      for (int x = 0; x < src.width; ++x)
+        std::fill_n(to + x * factor.width, factor.width, map(c, from[x]));
       for (int k = 1; k < factor.height; ++k) std::copy_n(to, dst.width, to + k * dst.rowPitch);
     }
   }
@@ -81,7 +83,8 @@ void resizeBilinear(ConstTensor<T> src, std::span<const Between<Weight>> columns
   for (int c = 0; c < dst.channels; ++c) {
     for (int y = 0; y < dst.height; ++y) {
       T* to = dst.row(c, y);
-      for (int x = 0; x < dst.width; ++x) to[x] = sampleBilinear(src.plane(c), columns[x], rows[y], blend);
+      for (int x = 0; x < dst.width; ++x)
+        to[x] = sampleBilinear(src.plane(c), columns[x], rows[y], blend);
     }
   }
 }

@@ -36,7 +36,9 @@ Result bind(VynNet* net) {
   return mf_Vyn_NetBind(net);
 }
 
-u64 neededWorkspace(VynNet* net) { return std::max<u64>(net->workspaceSize, plannedWorkspaceSize(net)); }
+u64 neededWorkspace(VynNet* net) {
+  return std::max<u64>(net->workspaceSize, plannedWorkspaceSize(net));
+}
 
 Result mf_Vyn_Neon_Init(VynNet* net, VynNet** handle, void* workspace) {
   if (!workspace && neededWorkspace(net) != 0) {
@@ -138,12 +140,17 @@ constexpr auto mf_Vyn_Neon_GetOutputZeroPoint = zeroPointOf<outputAt>;
 }  // namespace
 
 const VynDeviceInterface kNeonDeviceInterface = {
-    mf_Vyn_Neon_GetDevice, mf_Vyn_Neon_DestroyDevice, mf_Vyn_Neon_AllocBlob, mf_Vyn_Neon_FreeBlob,
-    mf_Vyn_Neon_CreatePlanner, mf_Vyn_Neon_CreateOpEnv, findKernelClass};
+    mf_Vyn_Neon_GetDevice, mf_Vyn_Neon_DestroyDevice, mf_Vyn_Neon_AllocBlob,
+    mf_Vyn_Neon_FreeBlob,  mf_Vyn_Neon_CreatePlanner, mf_Vyn_Neon_CreateOpEnv,
+    findKernelClass};
 
 const VynNetInterface kNeonNetInterface = {
-    mf_Vyn_Neon_Init, mf_Vyn_Neon_InitOwnWorkspace, mf_Vyn_Neon_Forward, mf_Vyn_Neon_Release,
-    mf_Vyn_Neon_Unsupported, mf_Vyn_Neon_GetProperty,
+    mf_Vyn_Neon_Init,
+    mf_Vyn_Neon_InitOwnWorkspace,
+    mf_Vyn_Neon_Forward,
+    mf_Vyn_Neon_Release,
+    mf_Vyn_Neon_Unsupported,
+    mf_Vyn_Neon_GetProperty,
     {mf_Vyn_Neon_SetInputBuffer, mf_Vyn_Neon_SetInputShape, mf_Vyn_Neon_SetInputAlign,
      mf_Vyn_Neon_SetInputDataType, mf_Vyn_Neon_SetInputLayout, mf_Vyn_Neon_GetInputScale,
      mf_Vyn_Neon_GetInputZeroPoint, mf_Vyn_Neon_GetInputShape},

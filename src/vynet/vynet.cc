@@ -47,7 +47,8 @@ Result attachWorkspace(VynNet* net, void* workspace, u32 size) {
   const bool clears = net->backendKey == kClearingBackendKey;
   const auto address = reinterpret_cast<std::uintptr_t>(workspace);
   const auto start = roundUp(address, net->backendKey == kNeonBackendKey ? kWorkspaceAlignment : 1);
-  const bool isShort = size < net->workspaceSize || size < start - address + plannedWorkspaceSize(net);
+  const bool isShort =
+      size < net->workspaceSize || size < start - address + plannedWorkspaceSize(net);
   if (isShort && (workspace || clears)) return kErrMismatch;
   if (clears && !workspace && net->workspaceSize != 0) return kErrArgument;
   if (clears && workspace) std::memset(workspace, 0, size);
@@ -60,8 +61,9 @@ template <typename Return, int kValue, typename... Arguments>
 Return just(Arguments...) {
   return static_cast<Return>(kValue);
 }
-constexpr VynNetInterface::Ports kNoPorts = {just<void, 0>, just<void, 0>, just<void, 0>, just<void, 0>,
-                                             just<void, 0>, just<float, 1>, just<u32, 0>, just<int, 0>};
+constexpr VynNetInterface::Ports kNoPorts = {just<void, 0>, just<void, 0>, just<void, 0>,
+                                             just<void, 0>, just<void, 0>, just<float, 1>,
+                                             just<u32, 0>,  just<int, 0>};
 constexpr VynNetInterface kUnbound = {.init = nullptr,
                                       .initOwnWorkspace = nullptr,
                                       .forward = just<Result, kErrArgument>,
@@ -100,8 +102,8 @@ Result mf_Vyn_GetModelVersion(const void* image, const void* weights, Version* v
   return kOk;
 }
 
-Result mf_Vyn_Init(VynNet** handle, void* image, u32 imageSize, const void* weights, u32 weightsSize,
-                   void* workspace, u32 workspaceSize, void* /*reserved*/) {
+Result mf_Vyn_Init(VynNet** handle, void* image, u32 imageSize, const void* weights,
+                   u32 weightsSize, void* workspace, u32 workspaceSize, void* /*reserved*/) {
   auto* net = static_cast<VynNet*>(image);
   if (const Result result = checkModel(handle, net, imageSize, weights, weightsSize)) return result;
   if (const Result result = attachWorkspace(net, workspace, workspaceSize)) return result;
@@ -121,11 +123,15 @@ Result mf_Vyn_InitOwnWorkspace(VynNet** handle, void* image, u32 imageSize, cons
   return backend ? backend->initOwnWorkspace(net) : kErrNoBackend;
 }
 
-Result mf_Vyn_Forward(VynNet* net, void* externalData) { return backendOf(net).forward(net, externalData); }
+Result mf_Vyn_Forward(VynNet* net, void* externalData) {
+  return backendOf(net).forward(net, externalData);
+}
 
 Result mf_Vyn_Release(VynNet* net) { return backendOf(net).release(net); }
 
-Result mf_Vyn_Reserved17(VynNet* net, void* argument) { return backendOf(net).reserved(net, argument); }
+Result mf_Vyn_Reserved17(VynNet* net, void* argument) {
+  return backendOf(net).reserved(net, argument);
+}
 
 void mf_Vyn_SetInputBuffer(VynNet* net, u32 index, const void* data) {
   backendOf(net).inputs.setBuffer(net, index, const_cast<void*>(data));

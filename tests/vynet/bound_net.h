@@ -20,7 +20,8 @@ inline constexpr Encoding kBytes = {VYN_DATATYPE_U8};
 class BoundNet {
  public:
   explicit BoundNet(Model model)
-      : model_(std::move(model)), workspace_(mf_Vyn_GetSize(model_.image.data(), kWorkspaceSize), 0x7B) {
+      : model_(std::move(model)),
+        workspace_(mf_Vyn_GetSize(model_.image.data(), kWorkspaceSize), 0x7B) {
     EXPECT_EQ(mf_Vyn_Init(&net_, model_.image.data(), model_.image.size(), model_.weights.data(),
                           model_.weights.size(), workspace_.data(), workspace_.size(), nullptr),
               kOk);
@@ -47,9 +48,11 @@ class BoundNet {
       std::array<i32, kAxisCount> dims;
       const int axes = mf_Vyn_GetOutputShape(net_, i, dims.data(), kAxisCount);
       std::size_t count = 1;
-      for (int axis = 0; axis < std::min<int>(axes, kAxisFifth); ++axis) count *= std::max(dims[axis], 0);
+      for (int axis = 0; axis < std::min<int>(axes, kAxisFifth); ++axis)
+        count *= std::max(dims[axis], 0);
       const Offset op = mf_Vyn_GetOutputOp(net_, i);
-      isU8(Layer(net_, op).input()) ? outputs_[i].bytes.resize(count) : outputs_[i].floats.resize(count);
+      isU8(Layer(net_, op).input()) ? outputs_[i].bytes.resize(count)
+                                    : outputs_[i].floats.resize(count);
       mf_Vyn_SetOutputBuffer(net_, i, outputs_[i].dataFor(op, net_));
     }
     return mf_Vyn_Forward(net_, nullptr);

@@ -55,7 +55,8 @@ constexpr VynOpClass kLayerClasses[] = {
     layer(2, kConvolution, 172, from<ConvolutionParams>, convolution, kUpToTwoToOne, kBadArgument),
     layer(3, kInnerProduct, 96, from<InnerProductParams>, innerProduct),
     layer(4, kPooling, 120, from<VynPoolingParams>, pooling, kOneToSome),
-    layer(5, kReLU, 76, zeros, sameFive, kOneToOne, {kErrShape, "Wrong input or output shape in ReLU op."}),
+    layer(5, kReLU, 76, zeros, sameFive, kOneToOne,
+          {kErrShape, "Wrong input or output shape in ReLU op."}),
     layer(6, kSoftmax, 592, from<SoftmaxParams>, softmax),
     layer(7, kInput, 104, from<InputParams>, fromUser, {0, kAny, 1, kAny}),
     layer(8, kOutput, 88, from<UserBuffer>, toUser, {1, kAny, 0, kAny}),
@@ -101,10 +102,14 @@ constexpr VynOpClass kLayerClasses[] = {
     layer(306, OpType{47}, 80, words<0, 1>, sameFive),
     layer(308, OpType{48}, 84, zeros, tile),
     layer(313, OpType{49}, 64, zeros, sameFour),
-    layer(324, kAxpy, 80, from<AxpyParams>, axpy, {2, 3, 1, 1}, {kErrShape, "Wrong input or output shape in Axpy op."}),
-    layer(341, kDetectionOutput, 116, from<DetectionOutputParams>, detectionOutput, {3, 3, 1, 1}, kBadArgument),
-    layer(343, kHardSwish, 76, zeros, sameFour, kOneToOne, {kErrShape, "Wrong input or output shape in HardSwish op."}),
-    layer(380, kGman, 72, zeros, sameFour, kOneToOne, {kErrShape, "Wrong input or output shape in Gman op."}),
+    layer(324, kAxpy, 80, from<AxpyParams>, axpy, {2, 3, 1, 1},
+          {kErrShape, "Wrong input or output shape in Axpy op."}),
+    layer(341, kDetectionOutput, 116, from<DetectionOutputParams>, detectionOutput, {3, 3, 1, 1},
+          kBadArgument),
+    layer(343, kHardSwish, 76, zeros, sameFour, kOneToOne,
+          {kErrShape, "Wrong input or output shape in HardSwish op."}),
+    layer(380, kGman, 72, zeros, sameFour, kOneToOne,
+          {kErrShape, "Wrong input or output shape in Gman op."}),
     layer(391, OpType{54}, 88, zeros, sizeOfThirdInput, {3, 3, 1, kAny}),
     layer(411, kChannelMaxNorm, 76, zeros, sameFour, kOneToOne, kBadArgument),
     layer(440, OpType{56}, 76, words<2, 1, 1>, upSample3D),
@@ -138,11 +143,13 @@ constexpr VynOpClass kLayerClasses[] = {
     layer(690, kParamSize, 100, zeros, sizeInWords<7>),
     layer(691, kCropRotateResize, 116, zeros, sizeInWords<11>, kOneToOne, kBadArgument),
     layer(694, kBatch2Space, 68, from<BatchBlockParams>, batch2Space, kOneToOne, kBadArgument),
-    layer(696, kSpace2Batch, 72, from<BatchBlockParams>, space2Batch, kOneToOne, {kErrArgument, "unsupported Input or Output number!"}),
+    layer(696, kSpace2Batch, 72, from<BatchBlockParams>, space2Batch, kOneToOne,
+          {kErrArgument, "unsupported Input or Output number!"}),
     layer(730, kMatMul, 64, zeros, matMul, kTwoToOne, kBadArgument),
 };
 
-constexpr OpType kInplaceTypes[] = {kReLU, kFlatten, kReshape, kCopy, kPReLU, OpType{24}, kScale, OpType{30}, kReLU6};
+constexpr OpType kInplaceTypes[] = {kReLU,      kFlatten, kReshape,   kCopy, kPReLU,
+                                    OpType{24}, kScale,   OpType{30}, kReLU6};
 
 template <typename Key, typename Member>
 const VynOpClass* findBy(Member member, Key key) {

@@ -5,7 +5,8 @@
 namespace lowlux::vynet::rules {
 namespace {
 
-constexpr char kNotInBlocks[] = "Input height and width dimension should be divisible by: block_size!";
+constexpr char kNotInBlocks[] =
+    "Input height and width dimension should be divisible by: block_size!";
 
 constexpr std::array<Axis, kAxisCount> kMemoryOrder = {kAxisN, kAxisC, kAxisFifth, kAxisH, kAxisW};
 
@@ -106,7 +107,8 @@ Result reshape(const Layer& layer) {
   for (int axis = 0; axis < kAxisCount; ++axis) {
     if (out[axis] == params.kInfer) out[axis] = quotient(i64{in.n} * in.c * in.h * in.w, known);
   }
-  const bool keepsFifthApart = params.order == params.kWithFifth || params.order == params.kWithFifthToo;
+  const bool keepsFifthApart =
+      params.order == params.kWithFifth || params.order == params.kWithFifthToo;
   const bool hasFifth = params.fifth != params.kKeep;
   if (hasFifth && !keepsFifthApart) out.c *= out.fifth;
   setShape(layer.output(), out, hasFifth && keepsFifthApart);
@@ -123,7 +125,8 @@ Result permute(const Layer& layer) {
 }
 
 Result transpose(const Layer& layer) {
-  constexpr std::array<i32, 5> kOrdersOfFive[] = {{0, 1, 2, 4, 3}, {0, 2, 1, 3, 4}, {0, 2, 4, 1, 3}};
+  constexpr std::array<i32, 5> kOrdersOfFive[] = {
+      {0, 1, 2, 4, 3}, {0, 2, 1, 3, 4}, {0, 2, 4, 1, 3}};
   const auto& order = layer.params<TransposeParams>().order;
   if (std::ranges::count(kOrdersOfFive, order) != 0) {
     const Dimensions in = layer.input().dims;
@@ -161,7 +164,8 @@ Result stridedSlice(const Layer& layer) {
   Dimensions dims = layer.input().dims;
   for (const i32 axis : axes) {
     if (axis >= kAxisCount) return kErrArgument;
-    if (axis >= 0) dims[axis] = quotient(i64{end[axis]} - 1 - begin[axis] + stride[axis], stride[axis]);
+    if (axis >= 0)
+      dims[axis] = quotient(i64{end[axis]} - 1 - begin[axis] + stride[axis], stride[axis]);
   }
   layer.output().dims = dims;
   return kOk;

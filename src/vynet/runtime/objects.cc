@@ -14,7 +14,15 @@ namespace lowlux::vynet {
 namespace {
 
 // The ids of all classes. A class word without kClassIdFlag is an index into this table.
-constexpr u32 VynClassRegistry[] = {0, 1, 2, 3, 4, 5, 6, 7, 8, 29, 30, 31, 34, 37, 38, 41, 43, 46, 49, 52, 55, 58, 61, 63, 106, 107, 108, 109, 110, 111, 112, 113, 117, 121, 122, 131, 132, 133, 134, 136, 139, 141, 181, 183, 185, 192, 195, 204, 206, 232, 237, 239, 240, 242, 250, 252, 253, 254, 255, 256, 257, 258, 259, 260, 261, 271, 274, 294, 297, 299, 304, 306, 308, 313, 324, 341, 343, 378, 379, 380, 391, 408, 409, 410, 411, 440, 442, 444, 446, 449, 459, 460, 463, 466, 477, 580, 584, 593, 594, 611, 613, 615, 616, 618, 620, 621, 622, 623, 624, 625, 629, 636, 644, 645, 646, 648, 649, 651, 654, 656, 658, 660, 662, 664, 666, 668, 671, 679, 690, 691, 694, 696, 700, 730};
+constexpr u32 VynClassRegistry[] = {
+    0,   1,   2,   3,   4,   5,   6,   7,   8,   29,  30,  31,  34,  37,  38,  41,  43,
+    46,  49,  52,  55,  58,  61,  63,  106, 107, 108, 109, 110, 111, 112, 113, 117, 121,
+    122, 131, 132, 133, 134, 136, 139, 141, 181, 183, 185, 192, 195, 204, 206, 232, 237,
+    239, 240, 242, 250, 252, 253, 254, 255, 256, 257, 258, 259, 260, 261, 271, 274, 294,
+    297, 299, 304, 306, 308, 313, 324, 341, 343, 378, 379, 380, 391, 408, 409, 410, 411,
+    440, 442, 444, 446, 449, 459, 460, 463, 466, 477, 580, 584, 593, 594, 611, 613, 615,
+    616, 618, 620, 621, 622, 623, 624, 625, 629, 636, 644, 645, 646, 648, 649, 651, 654,
+    656, 658, 660, 662, 664, 666, 668, 671, 679, 690, 691, 694, 696, 700, 730};
 constexpr u32 kClassCount = std::size(VynClassRegistry);
 static_assert(kClassCount == 134);
 
@@ -28,7 +36,9 @@ const VynClass* findClass(const VynNet* net, u32 id) {
 
 const VynClass* mf_Vyn_GetClass(VynNet* net, void* object) {
   u32& word = *static_cast<u32*>(object);
-  const u32 index = word & kClassIdFlag ? mf_Vyn_BinarySearchU32(VynClassRegistry, kClassCount, word & ~kClassIdFlag) : word;
+  const u32 index = word & kClassIdFlag ? mf_Vyn_BinarySearchU32(VynClassRegistry, kClassCount,
+                                                                 word & ~kClassIdFlag)
+                                        : word;
   const VynClass* found = index < kClassCount ? findClass(net, VynClassRegistry[index]) : nullptr;
   if (found) word = index;
   return found;

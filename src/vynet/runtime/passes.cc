@@ -130,11 +130,16 @@ bool replace(void* stored, const void* value) {
 
 bool replace(void* stored, const void* value, DataType type) {
   switch (type) {
-    case VYN_DATATYPE_FLOAT32: return replace<float>(stored, value);
-    case VYN_DATATYPE_U8: return replace<u8>(stored, value);
-    case VYN_DATATYPE_INT32: return replace<i32>(stored, value);
-    case VYN_DATATYPE_U16: return replace<u16>(stored, value);
-    default: return false;
+    case VYN_DATATYPE_FLOAT32:
+      return replace<float>(stored, value);
+    case VYN_DATATYPE_U8:
+      return replace<u8>(stored, value);
+    case VYN_DATATYPE_INT32:
+      return replace<i32>(stored, value);
+    case VYN_DATATYPE_U16:
+      return replace<u16>(stored, value);
+    default:
+      return false;
   }
 }
 

@@ -47,7 +47,9 @@ struct PortSide {
   }
 
  private:
-  static UserBuffer& bufferOf(VynNet* net, Offset op) { return Layer(net, op).params<UserBuffer>(); }
+  static UserBuffer& bufferOf(VynNet* net, Offset op) {
+    return Layer(net, op).params<UserBuffer>();
+  }
 
   template <typename T>
   static void set(VynNet* net, T& stored, T value) {

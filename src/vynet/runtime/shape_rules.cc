@@ -126,7 +126,8 @@ Result resizeBilinear(const Layer& layer) {
   if (params.size.size() != Size{}) {
     return setOutputSize(layer, params.size.height, params.size.width);
   }
-  return setOutputSize(layer, divided(in.h, params.heightDivisor), divided(in.w, params.widthDivisor));
+  return setOutputSize(layer, divided(in.h, params.heightDivisor),
+                       divided(in.w, params.widthDivisor));
 }
 
 Result resizeNearest(const Layer& layer) {
@@ -136,7 +137,8 @@ Result resizeNearest(const Layer& layer) {
   if (size.size() == Size{}) {
     // Where the ratios give the size they stay: rewritten, they would give another one next time.
     if (params.divisors.height == 0 && params.divisors.width == 0) {
-      return setOutputSize(layer, divided(in.h, params.ratios.height), divided(in.w, params.ratios.width));
+      return setOutputSize(layer, divided(in.h, params.ratios.height),
+                           divided(in.w, params.ratios.width));
     }
     size = {divided(in.h, params.divisors.height), divided(in.w, params.divisors.width)};
   }
@@ -183,8 +185,9 @@ Result padFour(const Layer& layer) {
 }
 
 Result padFive(const Layer& layer) {
-  layer.output().dims = {padded(layer, kAxisN, 1), padded(layer, kAxisC, 7), padded(layer, kAxisH, 3),
-                         padded(layer, kAxisW, 5), padded(layer, kAxisFifth, 10)};
+  layer.output().dims = {padded(layer, kAxisN, 1), padded(layer, kAxisC, 7),
+                         padded(layer, kAxisH, 3), padded(layer, kAxisW, 5),
+                         padded(layer, kAxisFifth, 10)};
   return kOk;
 }
 
@@ -234,7 +237,8 @@ Result priorBox(const Layer& layer) {
 }
 
 Result detectionOutput(const Layer& layer) {
-  return setOutput(layer, 1, 1, layer.params<DetectionOutputParams>().keepTopK, kValuesPerDetection);
+  return setOutput(layer, 1, 1, layer.params<DetectionOutputParams>().keepTopK,
+                   kValuesPerDetection);
 }
 
 }  // namespace lowlux::vynet::rules

@@ -17,7 +17,9 @@ struct Slide {
   i32& before;
   i32& after;
 
-  i32 positionsOn(i32 length) const { return quotient(before + length + after - reach, stride) + 1; }
+  i32 positionsOn(i32 length) const {
+    return quotient(before + length + after - reach, stride) + 1;
+  }
   // With a last window that may stick out.
   i32 positionsOver(i32 length) const { return positionsOn(length + stride - 1); }
   // What so many positions cover, without the pads.
@@ -60,12 +62,14 @@ template <typename Params>
 Result pool(const Layer& layer, const Params& params, Slides slides) {
   const Dimensions in = layer.input().dims;
   const bool startsInside = params.sizeRule == kPoolStartsInside;
-  const bool padsAsStored = params.sizeRule >= kPoolStoredFirst && params.sizeRule <= kPoolStoredLast;
+  const bool padsAsStored =
+      params.sizeRule >= kPoolStoredFirst && params.sizeRule <= kPoolStoredLast;
   if (!startsInside && !padsAsStored && !applyPadType(params.padType, in, slides)) {
     return refuse(kErrArgument, "Pooling: Invalid pad type!");
   }
   const bool roundsUp = startsInside || (padsAsStored && params.roundUp);
-  const bool isPadded = std::ranges::any_of(slides, [](const Slide& s) { return s.before || s.after; });
+  const bool isPadded =
+      std::ranges::any_of(slides, [](const Slide& s) { return s.before || s.after; });
   sameFour(layer);
   for (const Slide& slide : slides) {
     const i32 length = in[slide.axis];

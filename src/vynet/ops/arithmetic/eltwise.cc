@@ -46,7 +46,8 @@ Result (*chooseVariant(const Layer& layer))(const EltwiseJob&) {
   const EltwiseMethod method = layer.params<EltwiseParams>().method;
   const bool alone = layer.inputCount() == 1;
   if (method == VYN_ELTWISEMETHOD_MAX) return mf_Vyn_EltwiseMAX_Neon_FL;
-  if (method == VYN_ELTWISEMETHOD_SUM) return alone ? mf_Vyn_EltwiseSumChl_Neon_FL : mf_Vyn_EltwiseSum_Neon_FL;
+  if (method == VYN_ELTWISEMETHOD_SUM)
+    return alone ? mf_Vyn_EltwiseSumChl_Neon_FL : mf_Vyn_EltwiseSum_Neon_FL;
   if (alone) return layer.blobCount() > 0 ? mf_Vyn_EltwiseMULChl_Neon_FL : nullptr;
   if (repeatsChannels(layer)) return multiplyRepeatingChannels;
   if (hasSingleInput(layer) && !isSingle(layer.output())) return mf_Vyn_EltwiseMUL_Inp1x1_Neon_FL;
@@ -63,10 +64,12 @@ Result mf_Vyn_EltwiseCommon_Neon_FL(const Layer& layer) {
     EltwiseJob job = {.output = itemOf<float>(layer.output(), n),
                       .addends = layer.blobData<float>(0),
                       .factors = layer.blobData<float>(0)};
-    for (int i = 0; i < layer.inputCount(); ++i) job.inputs.push_back(itemOf<const float>(layer.input(i), n));
+    for (int i = 0; i < layer.inputCount(); ++i)
+      job.inputs.push_back(itemOf<const float>(layer.input(i), n));
     Result result = variant(job);
     if (result == kOk) {
-      result = applyFusedActivation(params.activation, layer.slopes(), job.output, __func__, {"Eltwise"});
+      result = applyFusedActivation(params.activation, layer.slopes(), job.output, __func__,
+                                    {"Eltwise"});
     }
     if (result != kOk) return result;
   }
@@ -75,7 +78,8 @@ Result mf_Vyn_EltwiseCommon_Neon_FL(const Layer& layer) {
 
 EltwiseJobU8 byteJobOf(const Layer& layer, int n) {
   const auto& params = layer.params<EltwiseParams>();
-  EltwiseJobU8 job = {.output = itemOf<u8>(layer.output(), n), .zeroPoint = layer.output().zeroPoint};
+  EltwiseJobU8 job = {.output = itemOf<u8>(layer.output(), n),
+                      .zeroPoint = layer.output().zeroPoint};
   for (int i = 0; i < layer.inputCount(); ++i) {
     const float factor = i < kMaxMultipliers ? factorOf(params.multipliers[i], params.shift) : 0;
     job.inputs.push_back({itemOf<const u8>(layer.input(i), n), layer.input(i).zeroPoint, factor});
@@ -90,8 +94,10 @@ Result mf_Vyn_Eltwise_Neon_Qua(const Layer& layer) {
   if (method == VYN_ELTWISEMETHOD_MAX) {
     return report(kErrUnsupported, __func__, "[ERROR] Unsupport Eltwise (VYN_ELTWISEMETHOD_MAX).");
   }
-  if (!adds && layer.inputCount() == 1) return report(kErrArgument, __func__, "[ERROR] Unsupported Eltwise Quant.");
-  if (!inputsMatchOutput(layer) || (adds && layer.inputCount() > kMaxMultipliers)) return kErrArgument;
+  if (!adds && layer.inputCount() == 1)
+    return report(kErrArgument, __func__, "[ERROR] Unsupported Eltwise Quant.");
+  if (!inputsMatchOutput(layer) || (adds && layer.inputCount() > kMaxMultipliers))
+    return kErrArgument;
   const auto variant = adds                    ? mf_Vyn_EltwiseSum_Neon_Quant
                        : hasSingleInput(layer) ? mf_Vyn_EltwiseMUL_Inp1x1_Neon_Quant
                                                : mf_Vyn_EltwiseMUL_Neon_Quant;
@@ -108,7 +114,8 @@ Result mf_Vyn_Eltwise_OpEnv_Forward(const Layer& layer) {
     const Result result = mf_Vyn_EltwiseCommon_Neon_FL(layer);
     return report(result, thisFile(), "Error: mf_Vyn_EltwiseCommon_Neon_FL. %d", result);
   }
-  if (!isU8(layer.input())) return report(kErrUnsupported, thisFile(), "Error: Unsupported Data Type.");
+  if (!isU8(layer.input()))
+    return report(kErrUnsupported, thisFile(), "Error: Unsupported Data Type.");
   const Result result = mf_Vyn_Eltwise_Neon_Qua(layer);
   return report(result, thisFile(), "Error: mf_Vyn_Eltwise_Neon_Qua. %d", result);
 }

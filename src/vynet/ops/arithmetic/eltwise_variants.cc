@@ -20,12 +20,15 @@ bool fits(nn::Shape input, nn::Shape output, Singles singles) {
 
 bool fits(const EltwiseJob& job, std::size_t leastInputs, Singles singles = kNoSingles) {
   return job.output.data && job.inputs.size() >= leastInputs &&
-         std::ranges::all_of(job.inputs, [&](auto input) { return fits(input.shape(), job.output.shape(), singles); });
+         std::ranges::all_of(job.inputs, [&](auto input) {
+           return fits(input.shape(), job.output.shape(), singles);
+         });
 }
 
 // out = combine(a, b), where either may be out itself.
 template <typename Combine>
-void zip(nn::Tensor<const float> a, nn::Tensor<const float> b, nn::Tensor<float> out, Combine combine) {
+void zip(nn::Tensor<const float> a, nn::Tensor<const float> b, nn::Tensor<float> out,
+         Combine combine) {
   for (int c = 0; c < out.channels; ++c) {
     std::ranges::transform(a.values(c), b.values(c), out.row(c, 0), combine);
   }
@@ -35,14 +38,17 @@ template <typename Combine>
 Result fold(const EltwiseJob& job, Combine combine) {
   if (!fits(job, 2)) return kErrArgument;
   zip(job.inputs[0], job.inputs[1], job.output, combine);
-  for (const auto input : std::span(job.inputs).subspan(2)) zip(job.output, input, job.output, combine);
+  for (const auto input : std::span(job.inputs).subspan(2))
+    zip(job.output, input, job.output, combine);
   return kOk;
 }
 
 template <typename Combine>
 Result withConstants(const EltwiseJob& job, const float* constants, Combine combine) {
   if (!constants || !fits(job, 1)) return kErrArgument;
-  fillPositions(job.output, [&](int c, int y, int x) { return combine(job.inputs[0].at(c, y, x), constants[c]); });
+  fillPositions(job.output, [&](int c, int y, int x) {
+    return combine(job.inputs[0].at(c, y, x), constants[c]);
+  });
   return kOk;
 }
 
@@ -60,7 +66,9 @@ Result check(const EltwiseJobU8& job, Origin origin, Singles singles = kNoSingle
   if (job.inputs.size() < 2) {
     return report(kErrArgument, origin, "[ERROR] The number of inputs is less than 2.");
   }
-  const auto fitsOutput = [&](const Input& input) { return fits(input.bytes.shape(), job.output.shape(), singles); };
+  const auto fitsOutput = [&](const Input& input) {
+    return fits(input.bytes.shape(), job.output.shape(), singles);
+  };
   return std::ranges::all_of(job.inputs, fitsOutput) ? kOk : kErrArgument;
 }
 
@@ -80,7 +88,8 @@ Result mf_Vyn_EltwiseSum_Neon_FL(const EltwiseJob& job) {
   if (job.coefficients.size() != job.inputs.size() || !fits(job, 2)) return kErrArgument;
   fillPositions(job.output, [&](int c, int y, int x) {
     float sum = 0;
-    for (std::size_t k = 0; k < job.inputs.size(); ++k) sum += job.coefficients[k] * job.inputs[k].at(c, y, x);
+    for (std::size_t k = 0; k < job.inputs.size(); ++k)
+      sum += job.coefficients[k] * job.inputs[k].at(c, y, x);
     return sum;
   });
   return kOk;
@@ -102,9 +111,13 @@ Result mf_Vyn_EltwiseMUL_Inp1x1_Neon_FL(const EltwiseJob& job) {
   return kOk;
 }
 
-Result mf_Vyn_EltwiseSumChl_Neon_FL(const EltwiseJob& job) { return withConstants(job, job.addends, std::plus{}); }
+Result mf_Vyn_EltwiseSumChl_Neon_FL(const EltwiseJob& job) {
+  return withConstants(job, job.addends, std::plus{});
+}
 
-Result mf_Vyn_EltwiseMULChl_Neon_FL(const EltwiseJob& job) { return withConstants(job, job.factors, std::multiplies{}); }
+Result mf_Vyn_EltwiseMULChl_Neon_FL(const EltwiseJob& job) {
+  return withConstants(job, job.factors, std::multiplies{});
+}
 
 // Two inputs are added in another order than more, which shows in the rounding.
 Result mf_Vyn_EltwiseSum_Neon_Quant(const EltwiseJobU8& job) {
@@ -112,7 +125,8 @@ Result mf_Vyn_EltwiseSum_Neon_Quant(const EltwiseJobU8& job) {
   const float start = job.zeroPoint + 0.5f;
   fillPositions(job.output, [&](int c, int y, int x) {
     const auto term = [=](const Input& input) { return input.factor * valueAt(input, c, y, x); };
-    if (job.inputs.size() == 2) return truncateTo<u8>(term(job.inputs[0]) + (start + term(job.inputs[1])));
+    if (job.inputs.size() == 2)
+      return truncateTo<u8>(term(job.inputs[0]) + (start + term(job.inputs[1])));
     float sum = 0;
     for (const Input& input : job.inputs) sum += term(input);
     return truncateTo<u8>(start + sum);

@@ -74,7 +74,9 @@ void moveYuv(const UserBuffer& buffer, const VynTensor& tensor, Move move) {
   const i64 lumaSize = alignUp(rowPitch * tensor.dims.h, buffer.alignment[1]);
   for (int n = 0; n < tensor.dims.n; ++n) {
     const auto item = itemOf<u8>(tensor, n);
-    Strided<u8> user = {static_cast<u8*>(buffer.data) + n * alignUp(2 * lumaSize, buffer.alignment[2]), {0, rowPitch, 1}};
+    Strided<u8> user = {
+        static_cast<u8*>(buffer.data) + n * alignUp(2 * lumaSize, buffer.alignment[2]),
+        {0, rowPitch, 1}};
     move(user, nn::strided(item), {1, item.height, item.width});
     user.data += lumaSize;
     if (isSemiPlanar(buffer.layout)) {
@@ -101,8 +103,10 @@ constexpr ImageLayout kImageLayouts[] = {
     {VYN_LAYOUT_NV12, 2, kBadSemiPlanar, kBadSemiPlanar},
     {VYN_LAYOUT_YV12, 2, kBadPlanarInput, kBadPlanarOutput},
     {VYN_LAYOUT_I420, 2, kBadPlanarInput, kBadPlanarOutput},
-    {VYN_LAYOUT_YUV422P, 2, "[ERROR] Wrong channel size in YUV422P format!", "[ERROR] Wrong channel size in YUV422P format of output!"},
-    {VYN_LAYOUT_YUYV, 1, "[ERROR] The YUYV's channel size is wrong in input layer!", "[ERROR] The channel size of output of YUYV is wrong!"},
+    {VYN_LAYOUT_YUV422P, 2, "[ERROR] Wrong channel size in YUV422P format!",
+     "[ERROR] Wrong channel size in YUV422P format of output!"},
+    {VYN_LAYOUT_YUYV, 1, "[ERROR] The YUYV's channel size is wrong in input layer!",
+     "[ERROR] The channel size of output of YUYV is wrong!"},
 };
 
 const ImageLayout* findImageLayout(Layout layout) {
@@ -127,13 +131,15 @@ Result transfer(const UserBuffer& buffer, const VynTensor& tensor, Move move) {
 Result readBytes(const UserBuffer& buffer, const VynTensor& tensor) {
   const ImageLayout* image = findImageLayout(buffer.layout);
   if (!image && !isChannels(buffer.layout)) {
-    return report(kErrUnsupported, thisFile(), "Error: Unsupported Data Layout (%d).", buffer.layout);
+    return report(kErrUnsupported, thisFile(), "Error: Unsupported Data Layout (%d).",
+                  buffer.layout);
   }
   if (image && tensor.dims.c != image->channels) {
     return report(kErrArgument, thisFile(), "%s", image->inputComplaint);
   }
   if (isSemiPlanar(buffer.layout) && !isSemiPlanar(tensor.layout)) {
-    return report(kErrUnsupported, thisFile(), "[ERROR] Unsupported data layout transform in Input OpEnv!");
+    return report(kErrUnsupported, thisFile(),
+                  "[ERROR] Unsupported data layout transform in Input OpEnv!");
   }
   return transfer<u8, u8>(buffer, tensor, IntoTensor{});
 }
@@ -141,13 +147,16 @@ Result readBytes(const UserBuffer& buffer, const VynTensor& tensor) {
 Result writeBytes(const UserBuffer& buffer, const VynTensor& tensor) {
   const ImageLayout* image = findImageLayout(buffer.layout);
   if (!image && !isChannels(buffer.layout)) {
-    return report(kErrUnsupported, thisFile(), "[ERROR] Unsupported Layout of Output Data (%d).", buffer.layout);
+    return report(kErrUnsupported, thisFile(), "[ERROR] Unsupported Layout of Output Data (%d).",
+                  buffer.layout);
   }
   if (image && tensor.dims.c != image->channels) {
     return report(kErrArgument, thisFile(), "%s", image->outputComplaint);
   }
-  if (isSemiPlanar(buffer.layout) && tensor.layout != buffer.layout && tensor.layout != VYN_LAYOUT_NV21) {
-    return report(kErrUnsupported, thisFile(), "[ERROR] Unsupported data layout transform in Output OpEnv!");
+  if (isSemiPlanar(buffer.layout) && tensor.layout != buffer.layout &&
+      tensor.layout != VYN_LAYOUT_NV21) {
+    return report(kErrUnsupported, thisFile(),
+                  "[ERROR] Unsupported data layout transform in Output OpEnv!");
   }
   return transfer<u8, u8>(buffer, tensor, OutOfTensor{});
 }

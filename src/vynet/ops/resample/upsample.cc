@@ -23,19 +23,23 @@ Result enlargeScaled(nn::Tensor<const float> src, Size factor, std::span<const f
                      nn::Tensor<float> dst, Origin origin, const Wording& wording) {
   const int count = static_cast<int>(scales.size());
   if (!isEnlarged(src.shape(), factor, dst.shape())) {
-    return report(wording.code, origin, "%s  iInpImgWth: %d, iOutImgWth: %d, iInpImgHgt: %d, iOutImgHgt: %d ",
+    return report(wording.code, origin,
+                  "%s  iInpImgWth: %d, iOutImgWth: %d, iInpImgHgt: %d, iOutImgHgt: %d ",
                   wording.size, src.width, dst.width, src.height, dst.height);
   }
   if (count != 1 && count != src.channels) {
-    return report(wording.code, origin, "%s iScaleLth: %d, ImgChl: %d ", wording.scales, count, src.channels);
+    return report(wording.code, origin, "%s iScaleLth: %d, ImgChl: %d ", wording.scales, count,
+                  src.channels);
   }
-  nn::enlarge(src, factor, dst, [=](int c, float value) { return scales[count == 1 ? 0 : c] * value; });
+  nn::enlarge(src, factor, dst,
+              [=](int c, float value) { return scales[count == 1 ? 0 : c] * value; });
   return kOk;
 }
 
 Result checkTensors(const Layer& layer, Origin origin) {
   if (layer.input().dims.c != layer.output().dims.c) {
-    return report(kErrArgument, origin, "Error: The channel number of input is not equal to the output in upsample.");
+    return report(kErrArgument, origin,
+                  "Error: The channel number of input is not equal to the output in upsample.");
   }
   return sameKind(layer.input(), layer.output()) ? kOk : kErrArgument;
 }
@@ -44,7 +48,8 @@ Result mf_Vyn_UpSample_FLOAT_Neon_OpEnv(const Layer& layer) {
   if (const Result result = checkTensors(layer, __func__)) return result;
   const auto& params = layer.params<UpSampleParams>();
   const Size factor = {params.factor, params.factor};
-  const bool doubles = factor == kTwice && isEnlarged(shapeOf(layer.input()), factor, shapeOf(layer.output()));
+  const bool doubles =
+      factor == kTwice && isEnlarged(shapeOf(layer.input()), factor, shapeOf(layer.output()));
   const auto variant = doubles ? mf_Vyn_UpSample2x2_Neon_FL : mf_Vyn_UpSample_C_FL;
   for (int n = 0; n < layer.output().dims.n; ++n) {
     const Result result = variant(itemOf<const float>(layer.input(), n), factor, {&params.scale, 1},
@@ -57,7 +62,8 @@ Result mf_Vyn_UpSample_FLOAT_Neon_OpEnv(const Layer& layer) {
 Result mf_Vyn_Upsample_Quant_Neon_OpEnv(const Layer& layer) {
   if (const Result result = checkTensors(layer, __func__)) return result;
   const i32 factor = layer.params<UpSampleParams>().factor;
-  if (!isEnlarged(shapeOf(layer.input()), {factor, factor}, shapeOf(layer.output()))) return kErrArgument;
+  if (!isEnlarged(shapeOf(layer.input()), {factor, factor}, shapeOf(layer.output())))
+    return kErrArgument;
   forEachItem<u8>(layer, [factor](auto src, auto dst) {
     nn::enlarge(src, {factor, factor}, dst, [](int, u8 value) { return value; });
   });
@@ -69,7 +75,8 @@ Result mf_Vyn_Upsample_Quant_Neon_OpEnv(const Layer& layer) {
 Result mf_Vyn_UpSample_C_FL(nn::ConstTensor<float> src, Size factor, std::span<const float> scales,
                             nn::Tensor<float> dst) {
   return enlargeScaled(src, factor, scales, dst, __func__,
-                       {kErrArgument, "Error: In/Out Img size of upsample", "Error: scale vector lenth of upsample "});
+                       {kErrArgument, "Error: In/Out Img size of upsample",
+                        "Error: scale vector lenth of upsample "});
 }
 
 Result mf_Vyn_UpSample2x2_Neon_FL(nn::ConstTensor<float> src, Size factor,
@@ -81,10 +88,12 @@ Result mf_Vyn_UpSample2x2_Neon_FL(nn::ConstTensor<float> src, Size factor,
 
 Result mf_Vyn_UpSample_OpEnv_Forward(const Layer& layer) {
   if (isFloat(layer.input())) {
-    return report(mf_Vyn_UpSample_FLOAT_Neon_OpEnv(layer), thisFile(), "[ERROR] mf_Vyn_UpSample_FLOAT_Neon_OpEnv");
+    return report(mf_Vyn_UpSample_FLOAT_Neon_OpEnv(layer), thisFile(),
+                  "[ERROR] mf_Vyn_UpSample_FLOAT_Neon_OpEnv");
   }
   if (isU8(layer.input())) {
-    return report(mf_Vyn_Upsample_Quant_Neon_OpEnv(layer), thisFile(), "[ERROR] mf_Vyn_Upsample_Quant_Neon_OpEnv");
+    return report(mf_Vyn_Upsample_Quant_Neon_OpEnv(layer), thisFile(),
+                  "[ERROR] mf_Vyn_Upsample_Quant_Neon_OpEnv");
   }
   return report(kErrUnsupported, thisFile(), "Error: Unsupported Data Type in Upsample.");
 }

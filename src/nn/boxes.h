@@ -1,0 +1,69 @@
+// The boxes of a detection head: priors, decoding, sorting and suppression.
+#pragma once
+
+#include <span>
+#include <vector>
+
+#include "base/function_ref.h"
+#include "base/geometry.h"
+
+namespace lowlux::nn {
+
+// Four floats, as they lie in a tensor.
+struct Box {
+  float left, top, right, bottom;
+
+  static constexpr Box around(Point<float> centre, float halfWidth, float halfHeight) {
+    return {centre.x - halfWidth, centre.y - halfHeight, centre.x + halfWidth,
+            centre.y + halfHeight};
+  }
+};
+
+struct Detection {
+  Box box;
+  int label;
+  float score;
+};
+
+struct PriorShapes {
+  std::span<const float> minSizes;
+  std::span<const float> maxSizes;  // none, or one for each of the minSizes
+  std::span<const float> aspectRatios;
+  bool flip = false;  // each ratio also upright
+
+  constexpr std::size_t count() const {
+    return minSizes.size() * (1 + !maxSizes.empty() + aspectRatios.size() * (flip ? 2 : 1));
+  }
+};
+
+// Writes the priors around a centre in pixels as fractions of the image, and returns their end. For
+// each minimum size: its square, the square between it and its maximum size, a box for each ratio.
+float* writePriors(const PriorShapes& shapes, Point<float> centre, Size image, float* dst);
+
+// Moves the prior's centre by the first two offsets, in units of its size, and multiplies its size
+// by the exponentials of the other two. Each offset is scaled by its variance first.
+Box decodeBox(std::span<const float, 4> prior, std::span<const float, 4> variances,
+              std::span<const float, 4> offsets);
+
+// Best first. Not stable, but equal scores end in the same order everywhere.
+void sortByScore(std::span<Detection> detections);
+
+// Drops each detection whose intersection over union with one kept before it exceeds the threshold.
+// `margin` is added to all lengths: 1 for boxes that include their last pixel.
+void suppressOverlaps(std::vector<Detection>& sorted, float threshold, float margin = 0);
+
+struct Selection {
+  int classes;
+  int background;  // the class that is left out
+  float scoreThreshold;
+  float overlapThreshold;
+  int perClass;  // so many of a class enter the suppression; below 1 none
+  int inAll;
+};
+
+// The best of the boxes that score above the threshold and survive suppression in their class.
+std::vector<Detection> selectDetections(std::span<const Box> boxes,
+                                        FunctionRef<float(int box, int label)> scoreOf,
+                                        const Selection& selection);
+
+}  // namespace lowlux::nn
