@@ -5,7 +5,6 @@
 #include <algorithm>
 
 #include "base/plane_ops.h"
-#include "kernels/byte_pair.h"
 #include "kernels/pyramid.h"
 
 namespace lowlux {
@@ -35,13 +34,10 @@ void combineWithMidpoints(CoarseRows<T> coarse, int coarseWidth, const T* base, 
   const int cells = std::min(coarseWidth - 1, width / 2);
   LOWLUX_INDEPENDENT_ITERATIONS
   for (int x = 0; x < cells; ++x) {
-    if constexpr (std::is_same_v<T, u8>) {
-      const auto [even, odd] = loadPair(base, x);
-      storePair(fine, x, combine(even, onColumn(x)), combine(odd, afterColumn(x)));
-    } else {
-      fine[2 * x] = combine(base[2 * x], onColumn(x));
-      fine[2 * x + 1] = combine(base[2 * x + 1], afterColumn(x));
-    }
+    const T even = combine(base[2 * x], onColumn(x));
+    const T odd = combine(base[2 * x + 1], afterColumn(x));
+    fine[2 * x] = even;
+    fine[2 * x + 1] = odd;
   }
   for (int x = 2 * cells; x < width; ++x) fine[x] = combine(base[x], onColumn(cells));
 }

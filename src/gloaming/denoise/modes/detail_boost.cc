@@ -4,6 +4,7 @@
 #include "gloaming/denoise/filters/line_filters.h"
 #include "gloaming/denoise/filters/range_filters.h"
 #include "gloaming/denoise/sample_depth.h"
+#include "kernels/byte_pair.h"
 #include "kernels/detail.h"
 #include "kernels/enlarge.h"
 

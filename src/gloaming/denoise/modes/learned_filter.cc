@@ -46,7 +46,7 @@ LearnedWeightsQ8 quantised(std::span<const float, kLearnedWeightCount> weights) 
 // instructions for.
 class ColumnStrip {
  public:
-  ColumnStrip(MemoryManager* memory, int width) : columns_(memory, {kPlaces, width}, 0) {}
+  ColumnStrip(MemoryManager* memory, int width) : columns_(memory, {kPlaces, width + 1}, 0) {}
 
   void take(ConstPlane<u8> src, int y) {
     const u8* row = src.row(y);
@@ -75,7 +75,8 @@ class ColumnStrip {
 
  private:
   static constexpr int kPlaces = 8;
-  static constexpr int kWindowLength = kSide * kPlaces;
+  // With an eighth column, whose taps are 0, a window is a whole number of any processor's vectors.
+  static constexpr int kWindowLength = (kSide + 1) * kPlaces;
 
   OwnedPlane<i16> columns_;
 };

@@ -4,6 +4,7 @@
 #include "gloaming/denoise/resample/two_times.h"
 #include "gloaming/denoise/sample_depth.h"
 #include "kernels/binomial.h"
+#include "kernels/byte_pair.h"
 #include "kernels/enlarge.h"
 
 namespace lowlux::gloaming {
