@@ -43,9 +43,12 @@ void compare(const char* name, const vynet::FloatConv& variant, double goal) {
 }
 
 BENCHMARK(convolution) {
+  const int threads = cv::getNumThreads();
+  cv::setNumThreads(1);
   compare("convolution 3x3, 32 x 64 x 64", vynet::mf_Vyn_Conv3x3s1_Neon_FL, 2.5);
   compare("convolution 1x1, 32 x 64 x 64", vynet::mf_Vyn_Conv1x1s1_Neon_FL, 2.5);
   compare("depthwise 3x3, 32 x 64 x 64", vynet::mf_Vyn_Conv3x3s1_Dw_Neon_FL, 1.5);
+  cv::setNumThreads(threads);
 }
 
 }  // namespace
