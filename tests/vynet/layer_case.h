@@ -7,14 +7,13 @@
 #include <string>
 
 #include "model_builder.h"
-#include "vynet/vynet.h"
 
 namespace lowlux::vynet {
 
 // Packed values. Those of a byte tensor are whole numbers.
 struct Values {
   Dimensions dims;
-  std::vector<float> values = {};  // none: all zero
+  std::vector<float> values = {};
   Encoding encoding = {};
 };
 
