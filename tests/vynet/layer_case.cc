@@ -22,7 +22,8 @@ void expectLayer(const LayerCase& test, float tolerance) {
   ASSERT_EQ(net.forward(values), test.result);
   if (test.result != kOk) return;
   EXPECT_EQ(net.layer().output().dims, test.expected.dims);
-  EXPECT_THAT(net.output(), testing::Pointwise(testing::FloatNear(tolerance), test.expected.values));
+  EXPECT_THAT(net.output(),
+              testing::Pointwise(testing::FloatNear(tolerance), test.expected.values));
 }
 
 }  // namespace lowlux::vynet
