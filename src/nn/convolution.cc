@@ -92,7 +92,7 @@ template <typename Filters, typename Value>
 void convolveGroups(ConstTensor<Value> src, const Filters& filters, const Window& window,
                     int groups, Outside<Value> outside, Tensor<Value> dst) {
   if (dst.empty()) return;
-  assert(!src.empty() && groups > 0 && src.channels % groups == 0 && dst.channels % groups == 0);
+  assert(groups > 0 && src.channels % groups == 0 && dst.channels % groups == 0);
   const int inputs = src.channels / groups;
   const int outputs = dst.channels / groups;
   Convolution<Filters> convolution(inputs, filters, window, dst);

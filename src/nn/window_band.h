@@ -28,7 +28,7 @@ class WindowBand {
         pitch_(positions.width + (window.reach().width - 1) / window.stride.width),
         extraRows_((window.reach().height - 1) / window.stride.height) {
     const i64 planes = channels * phases_.area();
-    const i64 rowsThatFit = kValuesInCache / (planes * pitch_);
+    const i64 rowsThatFit = kValuesInCache / std::max<i64>(planes * pitch_, 1);
     rows_ = std::min<i64>(std::max(rowsThatFit, kFewestRows), positions.height);
     planePitch_ = i64{rows_ + extraRows_} * pitch_;
     values_.resize(planes * planePitch_ + pitch_ + kOverrun);
@@ -43,7 +43,7 @@ class WindowBand {
   std::span<const i64> taps() const { return taps_; }
 
   void load(ConstTensor<T> src, Outside<T> outside, Range rows) {
-    assert(rows.size() <= rows_ && !src.empty());
+    assert(rows.size() <= rows_ && src.height > 0 && src.width > 0);
     T* phase = values_.data();
     for (int c = 0; c < src.channels; ++c) {
       for (int py = 0; py < phases_.height; ++py) {

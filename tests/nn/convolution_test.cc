@@ -70,6 +70,13 @@ TEST(Convolution, BytesCountFromTheirZeroPointsAndRoundHalvesUpwards) {
   EXPECT_THAT(valuesOf(dst), ElementsAre(14, 5, 255, 0));
 }
 
+TEST(Convolution, WithoutInputChannelsGivesTheBias) {
+  const float bias = 5;
+  const OwnedTensor<float> dst({1, 1, 2});
+  convolve({nullptr, {0, 1, 2}}, {nullptr, &bias}, {}, 1, {}, dst);
+  EXPECT_THAT(valuesOf(dst), ElementsAre(5, 5));
+}
+
 TEST(Deconvolution, ReadsWeightsWithTheInputChannelFirst) {
   const float weights[] = {1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12};
   const OwnedTensor<float> src({4, 1, 1}, {1, 100, 1, 100});

@@ -24,7 +24,7 @@ constexpr Encoding asBytes(i32 zeroPoint = 0, float scale = 1) {
 struct LayerSetup {
   template <typename Params = NoParams>
   LayerSetup(OpType layerType, Params params = {}, std::vector<Blob> layerBlobs = {})
-      : type(layerType), blobs(std::move(layerBlobs)), setParams([params](const Layer& layer) {
+      : type(layerType), blobs(std::move(layerBlobs)), setParams([=](const Layer& layer) {
           if constexpr (!std::is_empty_v<Params>) layer.params<Params>() = params;
         }) {}
 
