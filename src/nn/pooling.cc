@@ -4,6 +4,7 @@
 #include <functional>
 #include <numeric>
 
+#include "nn/lane_sum.h"
 #include "nn/window_band.h"
 
 namespace lowlux::nn {
@@ -47,14 +48,6 @@ void largestOfPlanes(ConstTensor<T> src, Tensor<T> dst) {
   for (int c = 0; c < src.channels; ++c) {
     dst.at(c, 0, 0) = fold(src.plane(c), src.at(c, 0, 0), kLarger);
   }
-}
-
-float sumInFourLanes(std::span<const float> values) {
-  const std::size_t inBlocks = roundDown(values.size(), 8);
-  std::array<float, 4> lanes{};
-  for (std::size_t i = 0; i < inBlocks; ++i) lanes[i % 4] += values[i];
-  const float blocks = std::accumulate(lanes.begin(), lanes.end(), 0.0f);
-  return std::accumulate(values.begin() + inBlocks, values.end(), blocks);
 }
 
 }  // namespace

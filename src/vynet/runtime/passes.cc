@@ -77,7 +77,7 @@ bool canRun(const Layer& layer, const VynOpEnvClass::Needs& needs) {
 
 Result runKernel(const Layer& layer) {
   const VynOpEnvClass* kernel = kernelOf(layer);
-  if (!kernel || !kernel->forward || !canRun(layer, kernel->needs)) return kErrArgument;
+  if (!kernel || !canRun(layer, kernel->needs)) return kErrArgument;
   try {
     return kernel->forward(layer);
   } catch (const std::bad_alloc&) {

@@ -1,0 +1,141 @@
+// The kernels that change the order of one tensor's values: Permute, Transpose, ChannelShuffle and
+// Depth2Space.
+#include "nn/strided_copy.h"
+#include "vynet/ops/batch.h"
+#include "vynet/ops/kernels.h"
+
+namespace lowlux::vynet {
+namespace {
+
+constexpr u32 kMaxOrderLength = 4;
+
+// The axes that the order does not name follow in their own order. What is no order moves nothing.
+nn::AxisOrder axisOrderOf(const PermuteParams& params) {
+  const auto isItemAxis = [](i32 axis) { return kAxisC <= axis && axis <= kAxisW; };
+  const i32 first = params.order[1];
+  const i32 second = params.orderLength > 2 ? params.order[2] : first == kAxisC ? kAxisH : kAxisC;
+  if (params.orderLength < 2 || params.orderLength > kMaxOrderLength) return nn::kChannelsFirst;
+  if (!isItemAxis(first) || !isItemAxis(second) || first == second) return nn::kChannelsFirst;
+  const i32 third = kAxisC + kAxisH + kAxisW - first - second;
+  return {first - kAxisC, second - kAxisC, third - kAxisC};
+}
+
+template <typename T>
+Result permuteItems(const Layer& layer, const char* name) {
+  const auto& params = layer.params<PermuteParams>();
+  if (params.orderLength >= 1 && params.orderLength <= kMaxOrderLength &&
+      params.order[0] != kAxisN) {
+    return report(kErrUnsupported, name, "Error: Permute with N not supported.");
+  }
+  return runBatch<T>(layer, [order = axisOrderOf(params)](auto src, auto dst) {
+    if (nn::reordered(src.shape(), order) != dst.shape()) return kErrArgument;
+    nn::permute(src, order, dst);
+    return kOk;
+  });
+}
+
+// Planes that lie as `rows` runs of `columns` come to lie as `columns` runs of `rows`.
+template <typename T>
+void transposePlanes(nn::ConstTensor<T> src, int rows, int columns, nn::Tensor<T> dst) {
+  for (int from = 0; from < rows * columns; ++from) {
+    const int to = from % columns * rows + from / columns;
+    nn::copy(src.slice({from, from + 1}), dst.slice({to, to + 1}));
+  }
+}
+
+template <typename T>
+Result shuffleItems(const Layer& layer, const char* name, const char* kind) {
+  const i32 groups = layer.params<ChannelShuffleParams>().groups;
+  if (groups < 1 || layer.input().dims.c % groups != 0) {
+    return report(kErrArgument, name, "Error: group number error in channelshuffle%s.", kind);
+  }
+  return mapBatch<T>(layer, name, [groups](auto src, auto dst) {
+    transposePlanes(src, groups, src.channels / groups, dst);
+  });
+}
+
+// Item n with its channels and its fifth dimension as one run of planes.
+nn::Tensor<float> planesOf(VynTensor tensor, int n) {
+  tensor.dims.c *= tensor.dims.fifth;
+  return itemOf<float>(tensor, n);
+}
+
+}  // namespace
+
+Result mf_Vyn_Permute_OpEnv_Forward(const Layer& layer) {
+  const bool bytes = isU8(layer.input());
+  if (!bytes && !isFloat(layer.input()))
+    return report(kErrUnsupported, thisFile(), "Error: Unsupported Data Type.");
+  const char* name = bytes ? "mf_Vyn_Permute_OpEnv_C_Qua" : "mf_Vyn_Permute_OpEnv_C_FL";
+  return report(bytes ? permuteItems<u8>(layer, name) : permuteItems<float>(layer, name),
+                thisFile(), "Error: %s.", name);
+}
+
+Result mf_Vyn_ChannelShuffle_OpEnv_Forward(const Layer& layer) {
+  if (isFloat(layer.input())) {
+    constexpr char kName[] = "mf_Vyn_ChannelShuffle_C_FL";
+    return report(shuffleItems<float>(layer, kName, ""), thisFile(), "Error: %s.", kName);
+  }
+  if (!isU8(layer.input()))
+    return report(kErrUnsupported, thisFile(), "Error: Unsupported Data Type.");
+  const Dimensions in = layer.input().dims, out = layer.output().dims;
+  if (in.h != out.h || in.w != out.w) {
+    return report(kErrArgument, thisFile(),
+                  "[ERROR] The input's size (H:%d W:%d) is not equal to output's (H:%d W:%d)", in.h,
+                  in.w, out.h, out.w);
+  }
+  constexpr char kName[] = "mf_Vyn_ChannelShuffle_C_Qua";
+  return report(shuffleItems<u8>(layer, kName, " quantification"), thisFile(), "Error: %s.", kName);
+}
+
+// Exchanges the rows and the columns, or the two axes that the op says its planes lie along.
+Result mf_Vyn_Transpose_OpEnv_Forward(const Layer& layer) {
+  const auto& params = layer.params<TransposeParams>();
+  const bool withinPlanes = params.order == std::array{0, 1, 2, 4, 3};
+  if (!withinPlanes && params.order != std::array{0, 2, 1, 3, 4}) {
+    return report(kErrArgument, thisFile(), "Unsupported perm in Transpose op.");
+  }
+  if (!isFloat(layer.input()) && layer.input().dataType != VYN_DATATYPE_INT32) {
+    return report(kErrUnsupported, thisFile(), "Error: Unsupported Data Type.");
+  }
+  if (!sameKind(layer.input(), layer.output())) return kErrArgument;
+  const nn::AxisOrder order = withinPlanes ? nn::AxisOrder{0, 2, 1} : nn::kChannelsFirst;
+  const int rows = params.inputDims[1], columns = params.inputDims[2];
+  for (int n = 0; n < layer.input().dims.n; ++n) {
+    const auto src = planesOf(layer.input(), n), dst = planesOf(layer.output(), n);
+    if (nn::reordered(src.shape(), order) != dst.shape()) return kErrArgument;
+    if (withinPlanes) {
+      nn::permute(src, order, dst);
+    } else if (rows > 0 && i64{rows} * columns == src.channels) {
+      transposePlanes(src, rows, columns, dst);
+    } else {
+      return kErrArgument;
+    }
+  }
+  return kOk;
+}
+
+// Each quarter of the channels fills one place of the output's blocks of 2 x 2.
+Result mf_Vyn_Depth2Space_OpEnv_Forward(const Layer& layer) {
+  constexpr int kBlock = 2;
+  if (!isFloat(layer.input()))
+    return report(kErrUnsupported, thisFile(), "[ERROR]: Unsupported data type in depth2space.");
+  if (const i32 block = layer.params<Depth2SpaceParams>().block; block != kBlock) {
+    return report(kErrUnsupported, thisFile(),
+                  "[ERROR]: Unsupported block size = %d in depth2space.", block);
+  }
+  return runBatch<float>(layer, [](auto src, auto dst) {
+    const int channels = src.channels / (kBlock * kBlock);
+    if (dst.shape() != nn::Shape{channels, kBlock * src.height, kBlock * src.width})
+      return kErrArgument;
+    for (int place = 0; place < kBlock * kBlock; ++place) {
+      const auto quarter = src.slice({place * channels, (place + 1) * channels});
+      const nn::Strided<float> spread = {&dst.at(0, place / kBlock, place % kBlock),
+                                         {dst.planePitch, kBlock * dst.rowPitch, kBlock}};
+      nn::copyStrided(nn::strided(quarter), spread, quarter.shape());
+    }
+    return kOk;
+  });
+}
+
+}  // namespace lowlux::vynet

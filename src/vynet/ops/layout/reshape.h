@@ -1,0 +1,12 @@
+#pragma once
+
+#include "nn/tensor.h"
+#include "vynet/runtime/codes.h"
+
+namespace lowlux::vynet {
+
+// One item in another shape. kErrArgument if the two are null, the same, or of different counts.
+Result mf_Vyn_Reshape_C_FL(nn::ConstTensor<float> src, nn::Tensor<float> dst);
+Result mf_Vyn_Reshape_C_Qua(nn::ConstTensor<u8> src, nn::Tensor<u8> dst);
+
+}  // namespace lowlux::vynet
