@@ -3,6 +3,7 @@
 
 #include <gtest/gtest.h>
 
+#include <numeric>
 #include <vector>
 
 #include "model_builder.h"
@@ -33,27 +34,23 @@ class BoundNet {
   // Among the ops that are neither inputs nor outputs.
   Layer layer(int index = 0) const { return {net_, elementsOf(net_, net_->middleOps)[index]}; }
 
-  // Packed values for each input, converted to its type.
+  // Packed values for each input, converted to its type. Those that are missing are 0.
   Result forward(const std::vector<Floats>& inputs) {
-    std::vector<Buffer> given;
-    for (const Floats& values : inputs) {
-      given.push_back({values, {}});
-      for (const float value : values) given.back().bytes.push_back(truncateTo<u8>(value));
-    }
+    std::vector<Buffer> given(inputs.size());
     for (u32 i = 0; i < given.size(); ++i) {
-      mf_Vyn_SetInputBuffer(net_, i, given[i].dataFor(mf_Vyn_GetInputOp(net_, i), net_));
+      const Offset op = mf_Vyn_GetInputOp(net_, i);
+      given[i].floats = inputs[i];
+      given[i].floats.resize(std::max(inputs[i].size(), countOf(op)));
+      for (const float value : given[i].floats) given[i].bytes.push_back(truncateTo<u8>(value));
+      mf_Vyn_SetInputBuffer(net_, i, dataFor(op, given[i]));
     }
     outputs_.assign(net_->outputOps.count, {});
     for (u32 i = 0; i < outputs_.size(); ++i) {
-      std::array<i32, kAxisCount> dims;
-      const int axes = mf_Vyn_GetOutputShape(net_, i, dims.data(), kAxisCount);
-      std::size_t count = 1;
-      for (int axis = 0; axis < std::min<int>(axes, kAxisFifth); ++axis)
-        count *= std::max(dims[axis], 0);
+      mf_Vyn_GetOutputShape(net_, i, nullptr, 0);
       const Offset op = mf_Vyn_GetOutputOp(net_, i);
-      isU8(Layer(net_, op).input()) ? outputs_[i].bytes.resize(count)
-                                    : outputs_[i].floats.resize(count);
-      mf_Vyn_SetOutputBuffer(net_, i, outputs_[i].dataFor(op, net_));
+      auto& [floats, bytes] = outputs_[i];
+      holdsBytes(op) ? bytes.resize(countOf(op)) : floats.resize(countOf(op));
+      mf_Vyn_SetOutputBuffer(net_, i, dataFor(op, outputs_[i]));
     }
     return mf_Vyn_Forward(net_, nullptr);
   }
@@ -74,18 +71,30 @@ class BoundNet {
   struct Buffer {
     Floats floats;
     Bytes bytes;
-
-    void* dataFor(Offset op, VynNet* net) {
-      if (Layer(net, op).params<UserBuffer>().dataType == VYN_DATATYPE_U8) return bytes.data();
-      return floats.data();
-    }
   };
+
+  const UserBuffer& userOf(Offset op) const { return Layer(net_, op).params<UserBuffer>(); }
+  bool holdsBytes(Offset op) const { return userOf(op).dataType == VYN_DATATYPE_U8; }
+  std::size_t countOf(Offset op) const {
+    const Dimensions dims = userOf(op).dims;
+    return std::max(dims.n * dims.c * dims.h * dims.w, 0);
+  }
+  void* dataFor(Offset op, Buffer& buffer) const {
+    return holdsBytes(op) ? static_cast<void*>(buffer.bytes.data()) : buffer.floats.data();
+  }
 
   Model model_;
   Bytes workspace_;
   VynNet* net_ = nullptr;
   std::vector<Buffer> outputs_;
 };
+
+// 0, 1, 2 ...
+inline Floats counting(int count, float first = 0) {
+  Floats values(count);
+  std::iota(values.begin(), values.end(), first);
+  return values;
+}
 
 struct Port {
   Dimensions dims;
