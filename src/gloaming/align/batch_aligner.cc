@@ -1,0 +1,113 @@
+// Aligns each frame by one model, its masked region by another, and refines that by a dense flow.
+
+#include <cmath>
+
+#include "gloaming/align/dense/dense_flow.h"
+#include "gloaming/align/frame_aligner.h"
+#include "gloaming/align/grids/position_grids.h"
+
+namespace lowlux::gloaming::align {
+namespace {
+
+constexpr int kThreadsPerFrame = 2;
+constexpr float kFarShift = 30;
+constexpr float kShiftOutOfReach = 200;
+
+Result statusOf(const FrameMotion& motion) {
+  const float shift = std::max(std::abs(motion.frame[2]), std::abs(motion.frame[5]));
+  if (shift > kShiftOutOfReach) return kMovedOutOfReach;
+  return shift > kFarShift ? kMovedFar : motion.status;
+}
+
+class BatchAligner : FrameAligner {
+ public:
+  BatchAligner(AlignJob& job, std::span<AlignedFrame> frames) : FrameAligner(job, frames) {
+    for (int frame = 0; frame < job.frameCount; ++frame) images_[frame] = imageOf(frame);
+  }
+
+  Result AlignAll(const AlignPools& pools) {
+    if (const Result result = TrackAllFrames(pools); result != kOk) return result;
+    if (isCancelled()) return kAlignCancelled;
+    if (!job_.sceneMask.empty()) return DenseRefineAll(pools);
+    forEachUsableFrame(pools, [&](int frame, ThreadPool*) {
+      FillGridsFromFlowMaps(modelFlowOf(frame).view(), workScale(), job_.gridStep,
+                            frames_[frame].grid);
+    });
+    return kOk;
+  }
+
+ private:
+  bool isCancelled() const { return job_.cancelled && job_.cancelled(); }
+
+  ConstPlane<u8> workingImageOf(int frame) const {
+    return (workScale() == 1 ? images_[frame].luma : images_[frame].quarter).plane();
+  }
+
+  Result TrackAllFrames(const AlignPools& pools) {
+    const Result result =
+        DetectKeypoints(tracker_, pools.main, images_[job_.refIndex], Selection::kCounted);
+    if (result != kOk) return result;
+    if (isCancelled()) return kAlignCancelled;
+    return forEachMovedFrame(pools, kThreadsPerFrame,
+                             [&](int frame, ThreadPool* pool) { TrackOneFrame(pool, frame); });
+  }
+
+  void TrackOneFrame(ThreadPool* pool, int frame) {
+    const FrameMotion motion = TrackFrameToReference(tracker_, pool, images_[frame]);
+    frames_[frame].model = motion.frame;
+    maskModels_[frame] = motion.masked;
+    job_.frameStatus[frame] = statusOf(motion);
+  }
+
+  // A frame for whose flow there is no memory is left out; the others still make a picture.
+  void forEachUsableFrame(const AlignPools& pools, FunctionRef<void(int, ThreadPool*)> task) {
+    forEachMovedFrame(pools, [&](int frame, ThreadPool* pool) {
+      if (job_.frameStatus[frame] != kOk) return;
+      job_.frameStatus[frame] = reportingOutOfMemory([&] {
+        task(frame, pool);
+        return kOk;
+      });
+    });
+  }
+
+  OwnedPlane<Point<float>> modelFlowOf(int frame) const {
+    OwnedPlane<Point<float>> flow(job_.memory, workingImageOf(frame).size());
+    ModelToFlowMaps(job_.sceneMask, frames_[frame].model, maskModels_[frame], workScale(), flow);
+    return flow;
+  }
+
+  Result DenseRefineAll(const AlignPools& pools) {
+    const ConstPlane<u8> reference = workingImageOf(job_.refIndex);
+    DenseFlowContext context;
+    const Result result = DenseFlowSetup(context, job_.memory, pools.main, reference);
+    if (result != kOk) return result;
+    const GridMasks masks = BuildGridMasks(job_.memory, job_.sceneMask, reference.size());
+    forEachUsableFrame(
+        pools, [&](int frame, ThreadPool* pool) { DenseRefineFrame(context, masks, pool, frame); });
+    return kOk;
+  }
+
+  void DenseRefineFrame(const DenseFlowContext& context, const GridMasks& masks, ThreadPool* pool,
+                        int frame) const {
+    const PositionGrid& grid = frames_[frame].grid;
+    const auto model = modelFlowOf(frame);
+    const auto dense =
+        DenseFlowFrame(context, job_.memory, pool, workingImageOf(frame), model, masks.wide);
+    FillGridsFromDenseFlow(dense, model, masks, workScale(), job_.gridStep, grid);
+    SmoothGridAtMaskBoundary(job_.memory, job_.sceneMask, job_.gridStep, grid);
+  }
+
+  std::array<TrackedImage, kMaxAlignedFrames> images_;
+  std::array<Model, kMaxAlignedFrames> maskModels_;
+};
+
+}  // namespace
+}  // namespace lowlux::gloaming::align
+
+namespace lowlux::gloaming {
+
+Result RunBatchAligner(AlignJob& job, const AlignPools& pools, std::span<AlignedFrame> frames) {
+  return align::BatchAligner(job, frames).AlignAll(pools);
+}
+
+}  // namespace lowlux::gloaming

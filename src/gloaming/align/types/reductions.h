@@ -1,0 +1,27 @@
+// Binomial reductions of grey images. Pixel (x, y) of a result sits on the source's (2x, 2y) or
+// (4x, 4y).
+#pragma once
+
+#include "base/result.h"
+#include "gloaming/align/types/align_matrix.h"
+#include "threadpool/thread_pool.h"
+
+namespace lowlux::gloaming::align {
+
+constexpr Size quartered(Size size) { return {(size.width + 3) / 4, (size.height + 3) / 4}; }
+
+// [1 2 1] x [1 2 1], edges mirrored.
+void HalfDownRows(ConstPlane<u8> src, Plane<u8> dst, Range rows);
+void HalfDown(ThreadPool* pool, ConstPlane<u8> src, Plane<u8> dst);
+// kInvalidArgument unless `dst` has the size of `src`, halved and rounded up.
+[[nodiscard]] Result HalfDownChecked(ThreadPool* pool, ConstPlane<u8> src, Plane<u8> dst);
+
+// The same with edges repeated.
+void HalfDownReplicateRows(ConstPlane<u8> src, Plane<u8> dst, Range rows);
+void HalfDownReplicate(ThreadPool* pool, ConstPlane<u8> src, Plane<u8> dst);
+
+// [1 4 6 4 1] x [1 4 6 4 1], edges mirrored, to the quartered size.
+void QuarterDownRows(ConstPlane<u8> src, Plane<u8> dst, Range rows);
+GrayMatrix QuarterDown(MemoryManager* memory, ThreadPool* pool, ConstPlane<u8> src);
+
+}  // namespace lowlux::gloaming::align

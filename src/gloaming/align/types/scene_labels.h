@@ -1,0 +1,26 @@
+// What a scene mask says about a place. The scene check marks a region; the per-frame aligner
+// then marks the face inside it.
+#pragma once
+
+#include "base/plane.h"
+
+namespace lowlux::gloaming::align {
+
+inline constexpr u8 kMaskedValue = 255;
+inline constexpr u8 kFaceValue = 128;
+
+enum class Label : u8 { kNone, kMasked, kFace };
+
+// Positions are truncated; those outside the mask take its edge.
+inline Label labelAt(ConstPlane<u8> mask, Point<float> position) {
+  const u8 value = mask.at(std::clamp(truncateTo<int>(position.x), 0, mask.width - 1),
+                           std::clamp(truncateTo<int>(position.y), 0, mask.height - 1));
+  return value == kMaskedValue ? Label::kMasked : value == kFaceValue ? Label::kFace : Label::kNone;
+}
+
+// The same for a position in an image of another scale, which the heights tell.
+inline Label labelAt(ConstPlane<u8> mask, Point<float> position, Size image) {
+  return labelAt(mask, position * (static_cast<float>(mask.height) / image.height));
+}
+
+}  // namespace lowlux::gloaming::align
