@@ -5,6 +5,7 @@
 #include <stdexcept>
 #include <string>
 
+#include "vynet/fingerprint.h"
 #include "vynet/neon_backend.h"
 #include "vynet/runtime/arena.h"
 #include "vynet/runtime/passes.h"
@@ -27,12 +28,6 @@ void require(bool holds, const std::string& complaint) {
 Offset made(Offset object) {
   require(object != 0, "the image is full");
   return object;
-}
-
-// FNV-1a, continued from `hash`.
-u64 fingerprint(const std::vector<u8>& bytes, u64 hash = 0xCBF29CE484222325) {
-  for (const u8 byte : bytes) hash = (hash ^ byte) * 0x100000001B3;
-  return hash;
 }
 
 // Gives each tensor a slot, and takes its place back when its last reader has run.

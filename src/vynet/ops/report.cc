@@ -7,18 +7,9 @@
 #include <string_view>
 
 #include "base/log.h"
-#include "base/numbers.h"
+#include "vynet/fingerprint.h"
 
 namespace lowlux::vynet {
-namespace {
-
-// FNV-1a, continued from `hash`.
-u64 hashOf(std::string_view text, u64 hash = 0xCBF29CE484222325) {
-  for (const char letter : text) hash = (hash ^ static_cast<u8>(letter)) * 0x100000001B3;
-  return hash;
-}
-
-}  // namespace
 
 Result report(Result result, Origin origin, const char* format, ...) {
   if (result == kOk) return kOk;
@@ -31,8 +22,8 @@ Result report(Result result, Origin origin, const char* format, ...) {
   if (origin.isFile) {
     const std::string_view path = origin.name;
     const std::string_view file = path.substr(path.rfind('/') + 1);
-    const u64 hash = hashOf(file);
-    printLine("%016" PRIx64 "%016" PRIx64 "@%d: %s", hash, hashOf(file, hash), origin.line,
+    const u64 hash = fingerprint(file);
+    printLine("%016" PRIx64 "%016" PRIx64 "@%d: %s", hash, fingerprint(file, hash), origin.line,
               message.data());
   } else {
     printLine("%s@%d: %s", origin.name, origin.line, message.data());

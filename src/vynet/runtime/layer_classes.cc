@@ -4,7 +4,7 @@
 #include <cstring>
 
 #include "base/log.h"
-#include "vynet/runtime/shape_rules.h"
+#include "vynet/runtime/shapes/shape_rules.h"
 
 namespace lowlux::vynet {
 namespace {

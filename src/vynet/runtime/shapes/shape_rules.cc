@@ -1,4 +1,4 @@
-#include "vynet/runtime/shape_rules.h"
+#include "vynet/runtime/shapes/shape_rules.h"
 
 #include <algorithm>
 

@@ -1,7 +1,7 @@
 #include <algorithm>
 #include <span>
 
-#include "vynet/runtime/shape_rules.h"
+#include "vynet/runtime/shapes/shape_rules.h"
 
 namespace lowlux::vynet {
 namespace rules {

@@ -1,6 +1,6 @@
 #include <algorithm>
 
-#include "vynet/runtime/shape_rules.h"
+#include "vynet/runtime/shapes/shape_rules.h"
 
 namespace lowlux::vynet::rules {
 namespace {
