@@ -1,29 +1,28 @@
-// A STAND-IN behind real entry checks: the first frame stands for the merged one, no scene has a
-// distinct region, and the post-process changes nothing.
 #include "gloaming/control/engine.h"
 
-#include <algorithm>
-
 #include "base/release.h"
+#include "gloaming/control/analysis/scene_mask.h"
+#include "gloaming/control/context.h"
+#include "gloaming/control/finish/post_process.h"
+#include "gloaming/control/run_entry.h"
 
-namespace lowlux {
+namespace lowlux::gloaming {
 namespace {
 
-constexpr int kSmallestMergedSide = 100;
+constexpr int kMainThreads = 4;
+constexpr int kThreadsPerFrame = 2;
 
-bool canMerge(GloamingFrameList frames, const ImageRecord& output) {
-  const auto isLikeOutput = [&](const ImageRecord& frame) {
-    return frame.u32Format == output.u32Format && sizeOf(frame) == sizeOf(output);
-  };
-  return frames.size() >= 2 && frames.size() <= kGloamingMaxFrames &&
-         std::ranges::all_of(frames, isLikeOutput) &&
-         (isSemiPlanar420(output.u32Format) || output.u32Format == kP010Lsb) &&
-         output.i32Width % 2 == 0 && output.i32Height % 2 == 0;
+GloamingHandle newContext(MemoryManager* memory) {
+  GloamingHandle context(new GloamingContext);
+  context->memory = memory;
+  return context;
+}
+
+ThreadPool* startPool(GloamingContext& context, int threads) {
+  return context.ownedPools.emplace_back(ThreadPool_Create(threads)).get();
 }
 
 }  // namespace
-
-struct GloamingContext {};
 
 void GloamingDestroy::operator()(GloamingContext* context) const { delete context; }
 
@@ -38,30 +37,52 @@ const VersionInfo& GloamingGetVersion() {
   return kVersion;
 }
 
-Result GloamingCreate(MemoryManager*, GloamingHandle& out) {
+Result GloamingCreate(MemoryManager* memory, GloamingHandle& out) {
+  return GloamingCreateWithPool(memory, out, nullptr);
+}
+
+Result GloamingCreateWithPool(MemoryManager* memory, GloamingHandle& out, ThreadPool* pool) {
   return reportingOutOfMemory([&] {
-    out.reset(new GloamingContext);
+    GloamingHandle context = newContext(memory);
+    context->pool = pool ? pool : startPool(*context, kMainThreads);
+    if (!context->pool) return kNoThreads;
+    for (ThreadPool*& framePool : context->framePools) {
+      framePool = startPool(*context, kThreadsPerFrame);
+      if (!framePool) return kNoThreads;
+    }
+    out = std::move(context);
     return kOk;
   });
 }
 
-Result GloamingCheckScene(GloamingContext&, const ImageRecord& image, int) {
-  return image.u32Format == kGray8 ? kOk : kUnsupported;
+Result createWithoutThreads(MemoryManager* memory, GloamingHandle& out) {
+  return reportingOutOfMemory([&] {
+    out = newContext(memory);
+    return kOk;
+  });
 }
 
-Result GloamingProcess(GloamingContext&, GloamingParams& params, GloamingFrameList frames,
-                       const ImageRecord& output) {
-  if (frames.empty()) return kInvalidArgument;
-  const Size size = sizeOf(frames.front());
-  const bool isTiny = std::min(size.width, size.height) < kSmallestMergedSide;
-  if (!isTiny && !canMerge(frames, output)) return kInvalidArgument;
-  params.refIndex = 0;
-  params.validRect = Rect::of(size);
-  return wicken::imageCopy(frames.front(), output);
+Result GloamingCheckScene(GloamingContext& context, const ImageRecord& image, int polarity) {
+  if (image.u32Format != kGray8) return kUnsupported;
+  GloamingResetSubContext(context.subContext);
+  return reportingOutOfMemory([&] {
+    context.subContext.sceneMask = findSceneMask(context.memory, lumaOf(image), polarity);
+    return kOk;
+  });
 }
 
-Result GloamingPostProcess(GloamingContext&, const GloamingParams&, const ImageRecord&) {
-  return kOk;
+Result GloamingProcess(GloamingContext& context, GloamingParams& params, GloamingFrameList frames,
+                       ImageRecord* output) {
+  return reportingOutOfMemory(
+      [&] { return GloamingProcessChecked(context, params, frames, output); });
 }
 
-}  // namespace lowlux
+Result GloamingPostProcess(GloamingContext& context, const GloamingParams& params,
+                           const ImageRecord& image) {
+  const Result result = reportingOutOfMemory(
+      [&] { return postProcess(context.memory, context.pool, params, context.guideMask, image); });
+  GloamingReleaseRunImages(context);
+  return result;
+}
+
+}  // namespace lowlux::gloaming

@@ -3,12 +3,14 @@
 #pragma once
 
 #include <memory>
-#include <span>
 
-#include "base/image.h"
+#include "gloaming/control/burst.h"
 #include "gloaming/control/params.h"
+#include "threadpool/thread_pool.h"
 
-namespace lowlux {
+namespace lowlux::gloaming {
+
+inline constexpr Result kNoThreads = 5;
 
 struct GloamingContext;
 struct GloamingDestroy {
@@ -16,28 +18,36 @@ struct GloamingDestroy {
 };
 using GloamingHandle = std::unique_ptr<GloamingContext, GloamingDestroy>;
 
-using GloamingFrameList = std::span<const ImageRecord>;
-
 const VersionInfo& GloamingGetVersion();
 
-// The context takes its working memory from `memory`. A failure leaves `out` as it was.
+// The context takes its working memory from `memory`, and starts a main pool of four threads and a
+// pool of two for each frame; kNoThreads when it cannot. A failure leaves `out` as it was.
 [[nodiscard]] Result GloamingCreate(MemoryManager* memory, GloamingHandle& out);
+// With the caller's pool, unless that is null, as the main pool. It must outlive the context.
+[[nodiscard]] Result GloamingCreateWithPool(MemoryManager* memory, GloamingHandle& out,
+                                            ThreadPool* pool);
+// A context that works on the calling thread alone. Its post-process denoises a little differently.
+[[nodiscard]] Result createWithoutThreads(MemoryManager* memory, GloamingHandle& out);
 
-// Looks in a grey image of the frames' size for a distinct region, which the next run then aligns
-// on its own: the darker part with polarity 1, else the brighter. A flat image has none.
-// kUnsupported for another format.
+// Looks in a grey image of the scene for a distinct region, which the next run then aligns on its
+// own: the darker part with polarity 1, else the brighter. A flat image has none. kUnsupported for
+// another format.
 [[nodiscard]] Result GloamingCheckScene(GloamingContext& context, const ImageRecord& image,
                                         int polarity);
 
-// Ranks, aligns and merges the frames into `output`, which may be one of them, and reports the
-// reference and the valid rectangle in `params`. kInvalidArgument unless there are 2 to 12 frames,
-// they and the output have one even size and one format, and that is NV12, NV21 or P010. A first
-// frame less than 100 pixels wide or high is just copied, however many there are.
+// Ranks, aligns and merges the frames into `output`, which may be one of them; with none, into the
+// reference. Reports the reference and the valid rectangle in `params`. The pre-filter, when it is
+// on, changes the frames. kInvalidArgument unless there are 2 to 12 frames, they and the output
+// have one even size and one format, and that is NV12, NV21 or kP010Lsb.
+//
+// A first frame less than 100 pixels wide or high is just copied, however many there are. The
+// output then takes its size and pitches, and must have room for that.
 [[nodiscard]] Result GloamingProcess(GloamingContext& context, GloamingParams& params,
-                                     GloamingFrameList frames, const ImageRecord& output);
+                                     GloamingFrameList frames, ImageRecord* output);
 
-// Filters and denoises one image in place, then drops what the last run left in the context.
+// Filters, denoises and sharpens one image in place, then drops what the last run left in the
+// context. kUnsupported unless it is NV12, NV21 or P010; kInvalidArgument for an empty or odd size.
 [[nodiscard]] Result GloamingPostProcess(GloamingContext& context, const GloamingParams& params,
                                          const ImageRecord& image);
 
-}  // namespace lowlux
+}  // namespace lowlux::gloaming

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-namespace lowlux {
+namespace lowlux::gloaming {
 
 void GloamingSetRefIndex(GloamingParams& params, int index) {
   params.refIndex = std::min(index, kGloamingMaxFrames - 1);
@@ -80,4 +80,4 @@ void GloamingSetLumaPostDenoiseStrength(GloamingParams& params, int value) {
   params.lumaPostDenoiseStrength = std::clamp(value, 0, 20);
 }
 
-}  // namespace lowlux
+}  // namespace lowlux::gloaming

@@ -7,7 +7,7 @@
 #include "base/orientation.h"
 #include "lowlux.h"
 
-namespace lowlux {
+namespace lowlux::gloaming {
 
 inline constexpr int kGloamingMaxFrames = 12;
 
@@ -17,33 +17,59 @@ struct GloamingFace {
   OrientationCode orientation{};
 };
 
+// The values that stand out among those of the fields below.
+inline constexpr int kAlignPerFrame = 0;
+inline constexpr int kAlignBatch = 1;  // without a scene mask, per frame
+inline constexpr int kAlignNone = 2;
+inline constexpr int kGuideFromSceneMask = 2;
+inline constexpr int kFuseByMerging = 3;
+inline constexpr int kGhostMapsAtHalfSize = 2;
+inline constexpr int kGhostMapsAtQuarterSize = 4;
+inline constexpr int kDefaultDenoiseLevel = 4;
+
 struct GloamingParams {
   int refIndex = -10;  // the caller's choice; after a run, the engine's
   std::array<bool, kGloamingMaxFrames> refFlags{};  // with none set, the engine ranks the frames
+  int frameCap = -1;                                // from 2 on, the most that the ranking keeps
   u64 reservedValue = 0;
   GloamingFace face;
-  int alignMode = 0;     // 0 frame by frame, 1 all at once given a scene mask, 2 none
-  int denoiseLevel = 4;  // 0 copies the reference
+  int alignMode = kAlignPerFrame;
+  int guideSource = kGuideFromSceneMask;  // any other makes no guide mask
 
+  int fusionMethod = kFuseByMerging;           // any other gives the reference
+  int denoiseLevel = kDefaultDenoiseLevel;     // 0 copies the reference, below 0 measures the noise
+  int ghostMapMode = kGhostMapsAtQuarterSize;  // any other but half size: the same, unprotected
+  int protectionStrength = 0;  // in tenths: how far the guide mask keeps other frames out
+
+  // The refine of what few frames covered. Strength and radius also choose how the ghost maps
+  // smooth luma and chroma, whether it is enabled or not.
   int refineEnable = 0;
   int refineStrength = 0;
   int refineRadius = 0;
+  Rect refineRegion;  // everywhere, unless right and bottom are above 0
 
-  int prefilterKind = 0;
-  int prefilterSizeY = 1;  // a size of 1 is off
+  int prefilterKind = 0;   // for a luma size of 3: 0 the square median, 1 the cross
+  int prefilterSizeY = 1;  // 1 is off; a run refuses 2 and 4
   int prefilterSizeUV = 1;
   int prefilterDownscaleUV = 0;
+  int prefilterBlendStrength = 0;  // in tenths: how far the guide mask keeps 8-bit luma unfiltered
 
   // The post-process. A set or a strength of 0 is off.
   int learnedFilterSet = 0;
   int lumaDenoiseMode = 1;
   int lumaDenoiseStrength = 0;
+  bool denoiseFinestLevel = false;
+  int darkRegionBoost = 0;          // in quarters: more denoising where it is dark
+  int darkRegionThresholdStep = 5;  // the boost fades from luma 16 + 10 x step on
+  int cornerWeightRamp = 0;         // in quarters: more denoising towards the corners
   int chromaDenoiseMode = 2;
   int chromaDenoiseStrength = 0;
+  int guideBlendStrength = 0;  // in tenths: how far the guide mask undoes the luma denoising
   int lumaPostDenoiseMode = 4;
   int lumaPostDenoiseStrength = 0;
 
-  Rect validRect;  // after a run: what all merged frames cover
+  Rect validRect;         // after a run: what all merged frames cover
+  int frameCountOut = 0;  // after a run on tiny frames: how many there were
 };
 
 constexpr GloamingParams GloamingGetDefaultParam() { return {}; }
@@ -71,4 +97,4 @@ void GloamingSetChromaDenoiseStrength(GloamingParams& params, int value);    // 
 void GloamingSetLumaPostDenoiseMode(GloamingParams& params, int value);      // 0..4
 void GloamingSetLumaPostDenoiseStrength(GloamingParams& params, int value);  // 0..20
 
-}  // namespace lowlux
+}  // namespace lowlux::gloaming

@@ -13,9 +13,11 @@
 #include "pipelines/faces/neural_mask.h"
 
 namespace lowlux {
+
+using namespace gloaming;
+
 namespace {
 
-constexpr int kAlignAllAtOnce = 1;
 constexpr int kDarkRegion = 1;  // of the person's mask, so the background
 
 // Frames beyond the engine's capacity stay out of the merge.
@@ -26,9 +28,21 @@ std::vector<ImageRecord> groupOf(const Capture& capture) {
   return group;
 }
 
+// A process that can start no more threads still gets its picture.
+Result createEngine(MemoryManager* memory, GloamingHandle& engine) {
+  const Result result = GloamingCreate(memory, engine);
+  return result == kNoThreads ? createWithoutThreads(memory, engine) : result;
+}
+
+GloamingFace faceInFrame(const DetectedFace& onThumbnail) {
+  const auto [left, top, right, bottom] = onThumbnail.rcFace;
+  constexpr int k = kDownscaleFactor;
+  return {1, {k * left, k * top, k * right, k * bottom}, onThumbnail.lfaceOrient};
+}
+
 Result runEngine(Capture& capture, std::optional<Portrait> portrait) {
   GloamingHandle engine;
-  if (const Result failure = GloamingCreate(capture.memory, engine)) return failure;
+  if (const Result failure = createEngine(capture.memory, engine)) return failure;
   GloamingParams params = paramsForGroup(capture, portrait);
   if (portrait) {
     // Without a scene mask the engine still merges, aligning frame by frame.
@@ -36,8 +50,8 @@ Result runEngine(Capture& capture, std::optional<Portrait> portrait) {
     portrait.reset();
   }
 
-  const ImageRecord& merged = capture.reference().image;
-  if (const Result failure = GloamingProcess(*engine, params, groupOf(capture), merged)) {
+  ImageRecord merged = capture.reference().image;
+  if (const Result failure = GloamingProcess(*engine, params, groupOf(capture), &merged)) {
     return failure;
   }
   if (const Result failure = GloamingPostProcess(*engine, params, merged)) return failure;
@@ -106,8 +120,8 @@ GloamingParams paramsForGroup(const Capture& capture, const std::optional<Portra
   GloamingSetChromaDenoiseStrength(params, tuning.lChromaDenoiseStrength);
   GloamingSetLumaPostDenoiseMode(params, tuning.lLumaPostDenoiseMode);
   GloamingSetLumaPostDenoiseStrength(params, tuning.lLumaPostDenoiseStrength);
-  if (capture.traits.road.findsFaces) GloamingSetAlignMode(params, kAlignAllAtOnce);
-  if (portrait) GloamingSetFaceRect(params, {1, portrait->face.rcFace, portrait->face.lfaceOrient});
+  if (capture.traits.road.findsFaces) GloamingSetAlignMode(params, kAlignBatch);
+  if (portrait) GloamingSetFaceRect(params, faceInFrame(portrait->face));
   return params;
 }
 

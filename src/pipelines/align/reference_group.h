@@ -23,7 +23,9 @@ struct Portrait {
 [[nodiscard]] Result mergeAroundPortrait(Capture& capture, std::optional<Portrait> portrait);
 
 // What the engine is told for the group, and for the frame below it.
-GloamingParams paramsForGroup(const Capture& capture, const std::optional<Portrait>& portrait);
-GloamingParams paramsForFrameBelow(const Capture& capture, GloamingParams groupParams);
+gloaming::GloamingParams paramsForGroup(const Capture& capture,
+                                        const std::optional<Portrait>& portrait);
+gloaming::GloamingParams paramsForFrameBelow(const Capture& capture,
+                                             gloaming::GloamingParams groupParams);
 
 }  // namespace lowlux

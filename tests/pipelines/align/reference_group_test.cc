@@ -74,12 +74,12 @@ TEST(ReferenceGroup, TellsTheEngineOfTheFaceAndKeepsThePersonsMask) {
       Portrait{{.rcFace = {10, 20, 40, 50}, .lfaceOrient = OrientationCode::k270},
                test::drawPlane<u8>(t.capture.size, [](int x, int) { return x < 640 ? 0 : 220; })};
 
-  const GloamingParams group = paramsForGroup(t.capture, portrait);
-  EXPECT_EQ(group.face.rect.bottom, 50);
+  const gloaming::GloamingParams group = paramsForGroup(t.capture, portrait);
+  EXPECT_EQ(group.face.rect.bottom, 400);
   EXPECT_EQ(group.face.orientation, OrientationCode::k270);
   EXPECT_EQ(group.alignMode, 1);
   EXPECT_EQ(group.lumaDenoiseStrength, 7);
-  const GloamingParams below = paramsForFrameBelow(t.capture, group);
+  const gloaming::GloamingParams below = paramsForFrameBelow(t.capture, group);
   EXPECT_EQ(below.lumaDenoiseStrength, 3);
   EXPECT_EQ(below.chromaDenoiseStrength, 9);
   EXPECT_EQ(below.learnedFilterSet, 0);

@@ -1,0 +1,26 @@
+#pragma once
+
+#include <span>
+
+#include "base/image.h"
+
+namespace lowlux::gloaming {
+
+using GloamingFrameList = std::span<const ImageRecord>;
+
+// Frames of one format and one even size, and which of them the others are moved onto.
+struct Burst {
+  GloamingFrameList frames;
+  int refIndex = 0;
+
+  int count() const { return static_cast<int>(frames.size()); }
+  const ImageRecord& reference() const { return frames[refIndex]; }
+  Size size() const { return sizeOf(reference()); }
+};
+
+constexpr bool isEven(Size size) { return size.width % 2 == 0 && size.height % 2 == 0; }
+
+// The size of the ghost maps and of every mask that steers the engine.
+constexpr Size quarterOf(Size size) { return {size.width / 4, size.height / 4}; }
+
+}  // namespace lowlux::gloaming

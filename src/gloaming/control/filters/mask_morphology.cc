@@ -1,0 +1,19 @@
+#include "gloaming/control/filters/mask_morphology.h"
+
+#include "base/plane_ops.h"
+#include "kernels/min_max_filter.h"
+#include "threadpool/row_bands.h"
+
+namespace lowlux::gloaming {
+
+void MaskMorphParallel8(MemoryManager* memory, ThreadPool* pool, ConstPlane<u8> src, Plane<u8> dst,
+                        int radius, Morphology kind) {
+  const LentPool lent(pool);
+  const bool dilates = kind == Morphology::kDilation;
+  const u8 leastSet = dilates ? 1 : 255;
+  mapSamples(
+      dst, [leastSet](u8 value) { return value >= leastSet ? 255 : 0; }, src);
+  (dilates ? maxFilter : minFilter)(memory, dst, dst, radius);
+}
+
+}  // namespace lowlux::gloaming

@@ -1,0 +1,17 @@
+#pragma once
+
+#include "gloaming/control/burst.h"
+#include "gloaming/control/params.h"
+#include "threadpool/thread_pool.h"
+
+namespace lowlux::gloaming {
+
+// Takes impulse noise out of every frame, in place, with the medians that the pre-filter fields of
+// `params` choose: first luma, then chroma. `guideMask`, unless empty, marks where 8-bit luma keeps
+// its detail. kInvalidArgument, before that stage changes anything, for a choice that does not
+// exist.
+[[nodiscard]] Result PrefilterFrames(MemoryManager* memory, ThreadPool* pool,
+                                     GloamingFrameList frames, const GloamingParams& params,
+                                     ConstPlane<u8> guideMask);
+
+}  // namespace lowlux::gloaming

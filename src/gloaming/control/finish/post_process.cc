@@ -1,0 +1,53 @@
+#include "gloaming/control/finish/post_process.h"
+
+#include "base/owned_plane.h"
+#include "gloaming/control/burst.h"
+#include "gloaming/control/filters/mask_blend.h"
+#include "gloaming/control/finish/denoise_dispatch.h"
+#include "gloaming/denoise/engine_image.h"
+#include "gloaming/denoise/modes/learned_filter.h"
+
+namespace lowlux::gloaming {
+namespace {
+
+void applyLearnedFilter(MemoryManager* memory, ThreadPool* pool, int set, Plane<u8> luma) {
+  const OwnedPlane<u8> unfiltered = clonePlane(memory, luma);
+  LearnedDetailFilter(memory, pool, unfiltered, luma, learnedWeightSet(set));
+}
+
+Result denoiseOutsideGuide(MemoryManager* memory, ThreadPool* pool, const GloamingParams& params,
+                           Plane<u8> guideMask, const ImageRecord& image) {
+  const OwnedPlane<u8> lumaBytes = clonePlane(memory, lumaOf(image));
+  ImageRecord before = image;
+  before.ppu8Plane[0] = lumaBytes.data;
+  before.i32Pitch[0] = lumaBytes.pitch;
+  if (const Result failure = GloamingDenoiseDispatch(memory, pool, params, image)) return failure;
+  if (params.guideBlendStrength < 10) {
+    MaskScaleByFactor(guideMask, guideMask, static_cast<float>(params.guideBlendStrength) / 10);
+  }
+  (isP010(image.u32Format) ? MaskBlend10 : MaskBlend8)(pool, image, before, guideMask, image,
+                                                       {.luma = true});
+  return kOk;
+}
+
+}  // namespace
+
+Result postProcess(MemoryManager* memory, ThreadPool* pool, const GloamingParams& params,
+                   Plane<u8> guideMask, const ImageRecord& image) {
+  const bool isDeep = isP010(image.u32Format);
+  if (!isDeep && !isSemiPlanar420(image.u32Format)) return kUnsupported;
+  if (Rect::of(sizeOf(image)).empty() || !isEven(sizeOf(image))) return kInvalidArgument;
+
+  if (!isDeep && params.learnedFilterSet >= 1 && params.learnedFilterSet <= kLearnedWeightSets) {
+    applyLearnedFilter(memory, pool, params.learnedFilterSet, lumaOf(image));
+  }
+  const bool isGuided =
+      !guideMask.empty() && params.guideBlendStrength > 0 && params.lumaDenoiseStrength > 0;
+  if (const Result failure = isGuided ? denoiseOutsideGuide(memory, pool, params, guideMask, image)
+                                      : GloamingDenoiseDispatch(memory, pool, params, image)) {
+    return failure;
+  }
+  return LumaPostDenoiseDispatch(memory, pool, params, image);
+}
+
+}  // namespace lowlux::gloaming

@@ -1,0 +1,66 @@
+#include "gloaming/control/ghosts/ghost_kernels.h"
+
+#include "gloaming/denoise/bands.h"
+#include "kernels/min_max_filter.h"
+#include "kernels/window_sums.h"
+#include "threadpool/row_bands.h"
+
+namespace lowlux::gloaming {
+namespace {
+
+constexpr int kBands = 8;
+
+}  // namespace
+
+void AbsDiffClampParallel8(ThreadPool* pool, ConstPlane<u8> a, ConstPlane<u8> b, Plane<u8> dst) {
+  const auto difference = [](u8 p, u8 q) {
+    return std::min(absoluteDifference(p, q), u8{kLargestDifference});
+  };
+  mapInBands(pool, dst, difference, a, b);
+}
+
+void Max5x5Parallel8(MemoryManager* memory, ThreadPool* pool, ConstPlane<u8> src, Plane<u8> dst) {
+  const LentPool lent(pool);
+  maxFilter(memory, src, dst, 2);
+}
+
+void Max3x3PlaneParallel8(MemoryManager* memory, ThreadPool* pool, ConstPlane<u8> src,
+                          Plane<u8> dst) {
+  const LentPool lent(pool);
+  maxFilter(memory, src, dst, 1);
+  for (int y = 0; y < dst.height; ++y) {
+    extendRow(dst.row(y) + 1, dst.width - 2, 1, 1, Border::kRepeat);
+  }
+}
+
+void BoxSum6x6Down2Parallel8(MemoryManager* memory, ThreadPool* pool, ConstPlane<u8> src,
+                             Plane<u16> sums) {
+  assert(2 * sums.width <= src.width);
+  constexpr int kBefore = 2;
+  runRowBands(pool, sums.height, kBands, [&](int, Range rows) {
+    const Buffer<u16> padded(memory, src.width + 2 * kBefore);
+    u16* columns = padded.data() + kBefore;
+    for (int y = rows.begin; y < rows.end; ++y) {
+      const auto row = [&](int i) { return src.clampedRow(2 * y - kBefore + i); };
+      mapRow(
+          columns, src.width, [](auto... samples) { return (samples + ...); }, row(0), row(1),
+          row(2), row(3), row(4), row(5));
+      extendRow(columns, src.width, kBefore, kBefore, Border::kRepeat);
+      for (int x = 0; x < sums.width; ++x) {
+        const u16* c = padded.data() + 2 * x;
+        sums.at(x, y) = static_cast<u16>(c[0] + c[1] + c[2] + c[3] + c[4] + c[5]);
+      }
+    }
+  });
+}
+
+void BoxSum3x3Parallel8(MemoryManager* memory, ThreadPool* pool, ConstPlane<u8> src,
+                        Plane<u16> sums) {
+  assert(src.size() == sums.size());
+  runRowBands(pool, sums.height, kBands, [&](int, Range rows) {
+    WindowSums<u8, u16> windows(memory, src, {1, 1}, rows.begin);
+    for (int y = rows.begin; y < rows.end; ++y) windows.next(sums.row(y));
+  });
+}
+
+}  // namespace lowlux::gloaming

@@ -1,0 +1,72 @@
+#include "gloaming/control/ghosts/ghost_prefilter.h"
+
+#include "gloaming/control/filters/cross_medians.h"
+#include "gloaming/denoise/filters/local_filters.h"
+
+namespace lowlux::gloaming {
+namespace {
+
+constexpr GhostPrefilter kPrefilters[] = {
+    // luma  chroma
+    {{0, 0}, {0, 0}},  //
+    {{3, 0}, {3, 0}},  //
+    {{5, 0}, {5, 0}},  //
+    {{3, 3}, {3, 3}},  //
+    {{5, 3}, {5, 3}},  //
+    {{5, 5}, {5, 5}},  //
+    {{7, 5}, {7, 9}},
+};
+
+const GhostPrefilter& prefilterAt(int index) {
+  return kPrefilters[index > 0 && index < std::ssize(kPrefilters) ? index : 0];
+}
+
+template <typename Filter>
+void filterPlanes(const ImageRecord& src, const ImageRecord& dst, Range planes, bool copyBack,
+                  Filter filter) {
+  for (int p = planes.begin; p < planes.end; ++p) {
+    filter(planeOf(src, p), planeOf(dst, p));
+    if (copyBack) copyPlane(planeOf(dst, p), planeOf(src, p));
+  }
+}
+
+void smooth(MemoryManager* memory, ThreadPool* pool, const ImageRecord& image,
+            const ImageRecord& scratch, SmoothingSizes sizes, Range planes) {
+  if (sizes.median > 0) {
+    GhostPrefilterMedianStage(memory, pool, image, scratch, sizes.median, planes, sizes.box <= 0);
+    if (sizes.box > 0)
+      GhostPrefilterBoxStage(memory, pool, scratch, image, sizes.box, planes, false);
+  } else if (sizes.box > 0) {
+    GhostPrefilterBoxStage(memory, pool, image, scratch, sizes.box, planes, true);
+  }
+}
+
+}  // namespace
+
+GhostPrefilter ghostPrefilterFor(int lumaIndex, int chromaIndex) {
+  return {prefilterAt(lumaIndex).luma, prefilterAt(chromaIndex).chroma};
+}
+
+void GhostPrefilterMedianStage(MemoryManager* memory, ThreadPool* pool, const ImageRecord& src,
+                               const ImageRecord& dst, int size, Range planes, bool copyBack) {
+  assert(size == 3 || size == 5 || size == 7);
+  filterPlanes(src, dst, planes, copyBack, [&](Plane<u8> from, Plane<u8> to) {
+    if (size == 7) return SparseCrossMedian7Parallel8(memory, pool, from, to);
+    (size == 3 ? CrossMedian3Parallel8 : CrossMedian5Parallel8)(memory, pool, from, to, 1);
+  });
+}
+
+void GhostPrefilterBoxStage(MemoryManager* memory, ThreadPool* pool, const ImageRecord& src,
+                            const ImageRecord& dst, int size, Range planes, bool copyBack) {
+  filterPlanes(src, dst, planes, copyBack, [&](Plane<u8> from, Plane<u8> to) {
+    BoxMeanParallel8(memory, pool, from, to, size / 2);
+  });
+}
+
+void GhostPrefilterImage(MemoryManager* memory, ThreadPool* pool, const ImageRecord& image,
+                         const ImageRecord& scratch, const GhostPrefilter& sizes) {
+  smooth(memory, pool, image, scratch, sizes.luma, kLumaPlane);
+  smooth(memory, pool, image, scratch, sizes.chroma, kChromaPlanes);
+}
+
+}  // namespace lowlux::gloaming

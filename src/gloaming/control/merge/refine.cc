@@ -1,0 +1,120 @@
+#include "gloaming/control/merge/refine.h"
+
+#include "gloaming/control/burst.h"
+#include "gloaming/control/filters/mask_blend.h"
+#include "gloaming/control/filters/mask_morphology.h"
+#include "gloaming/control/merge/refine_chroma.h"
+#include "gloaming/denoise/filters/local_filters.h"
+#include "gloaming/denoise/modes/multi_scale_bilateral.h"
+#include "gloaming/denoise/modes/pyramid_denoise.h"
+
+namespace lowlux::gloaming {
+namespace {
+
+constexpr u8 kNeutralWeight = 64;
+constexpr int kRegionMargin = 32;  // in pixels
+constexpr int kFadeRadius = 4;     // in samples of the map
+
+// The neutral weight where the map, opened, is set; elsewhere 0, and the map is cleared too.
+OwnedPlane<u8> openMap(MemoryManager* memory, ThreadPool* pool, Plane<u8> map) {
+  OwnedPlane<u8> weights = mappedPlane<u8>(
+      memory, [](u8 value) { return value ? 255 : 0; }, map);
+  const OwnedPlane<u8> eroded(memory, map.size());
+  MaskErode3Parallel8(memory, pool, weights, eroded);
+  MaskDilate7Parallel8(memory, pool, eroded, weights);
+  forEachSample(
+      [](u8& opened, u8& value) {
+        value &= opened;
+        opened &= kNeutralWeight;
+      },
+      weights.view(), map);
+  return weights;
+}
+
+Result denoise8(MemoryManager* memory, ThreadPool* pool, const ImageRecord& src,
+                const ImageRecord& dst, ConstPlane<u8> weights, bool withLuma,
+                RefineAmount amount) {
+  if (withLuma) {
+    const float s = amount.strength;
+    const float strengths[] = {s, s / 2, s / 4, s / 8};
+    if (const Result failure =
+            PyramidDenoiseWeighted(memory, pool, lumaOf(src), lumaOf(dst), weights, 1, strengths)) {
+      return failure;
+    }
+  }
+  return RefineChroma8(memory, pool, chromaOf(src), weights, chromaOf(dst), 2, amount.chromaSigma);
+}
+
+Result denoise10(MemoryManager* memory, ThreadPool* pool, const ImageRecord& src,
+                 const ImageRecord& dst, ConstPlane<u8> weights, RefineAmount amount) {
+  if (const Result failure =
+          MultiScaleBilateral10(memory, pool, planeOf<u16>(src, 0), planeOf<u16>(dst, 0), {},
+                                truncateTo<int>(amount.strength), true, 4)) {
+    return failure;
+  }
+  return RefineChroma10(memory, pool, planeOf<u16>(src, 1), weights, planeOf<u16>(dst, 1), 2,
+                        amount.chromaSigma);
+}
+
+Rect grownInside(const Rect& region, Size size) {
+  const auto before = [](i64 edge, int limit) {
+    return roundDown(static_cast<int>(std::clamp<i64>(edge - kRegionMargin, 0, limit)), 4);
+  };
+  const auto after = [](i64 edge, int limit) {
+    return std::min(roundUp(static_cast<int>(std::clamp<i64>(edge + kRegionMargin, 0, limit)), 4),
+                    limit);
+  };
+  return {before(region.left, size.width), before(region.top, size.height),
+          after(region.right, size.width), after(region.bottom, size.height)};
+}
+
+ImageRecord viewOf(const ImageRecord& image, const Rect& rect) {
+  const int leftBytes = rect.left * (isP010(image.u32Format) ? 2 : 1);
+  ImageRecord view = withSize(image, rect.size());
+  view.ppu8Plane[0] = &lumaOf(image).at(leftBytes, rect.top);
+  view.ppu8Plane[1] = &chromaOf(image).at(leftBytes, rect.top / 2);
+  return view;
+}
+
+void fadeOutMargin(MemoryManager* memory, ThreadPool* pool, Plane<u8> map) {
+  constexpr int kMargin = kRegionMargin / 4;
+  const OwnedPlane<u8> hard(memory, map.size(), 0), soft(memory, map.size());
+  const Rect inner{kMargin, kMargin, map.width - kMargin, map.height - kMargin};
+  if (!inner.empty()) fillPlane(hard.crop(inner), 255);
+  BoxMeanParallel8(memory, pool, hard, soft, kFadeRadius);
+  mapSamples(
+      map, [](u8 value, u8 limit) { return std::min(value, limit); }, map, soft.view());
+}
+
+}  // namespace
+
+Result RefineMerged(MemoryManager* memory, ThreadPool* pool, const ImageRecord& merged,
+                    const ImageRecord& output, Plane<u8> combinedMap, bool withLuma,
+                    RefineAmount amount) {
+  const OwnedPlane<u8> weights = openMap(memory, pool, combinedMap);
+  const bool isDeep = isP010(output.u32Format);
+  if (const Result failure =
+          isDeep ? denoise10(memory, pool, merged, output, weights, amount)
+                 : denoise8(memory, pool, merged, output, weights, withLuma, amount)) {
+    return failure;
+  }
+  (isDeep ? MaskBlend10 : MaskBlend8)(pool, merged, output, combinedMap, output,
+                                      {.luma = true, .chroma = true});
+  return kOk;
+}
+
+Result RefineMergedRegion(MemoryManager* memory, ThreadPool* pool, const ImageRecord& merged,
+                          const ImageRecord& output, Plane<u8> combinedMap, const Rect& region,
+                          RefineAmount amount) {
+  const Rect grown = grownInside(region, sizeOf(output));
+  const Rect inMap = Rect::at({grown.left / 4, grown.top / 4}, quarterOf(grown.size()));
+  if (inMap.empty()) return kOk;
+  const Plane<u8> map = combinedMap.crop(inMap);
+  fadeOutMargin(memory, pool, map);
+  // A sliver lies in the margin altogether, and is too thin for the filters.
+  if (std::min(map.width, map.height) < 2) return kOk;
+  return RefineMerged(memory, pool, viewOf(merged, grown), viewOf(output, grown), map, true,
+                      amount);
+}
+
+}  // namespace lowlux::gloaming

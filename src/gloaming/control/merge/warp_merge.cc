@@ -1,0 +1,297 @@
+#include "gloaming/control/merge/warp_merge.h"
+
+#include <array>
+#include <vector>
+
+#include "gloaming/control/merge/warp_sampling.h"
+#include "gloaming/control/params.h"
+#include "gloaming/denoise/sample_depth.h"
+#include "threadpool/row_bands.h"
+
+namespace lowlux::gloaming {
+namespace {
+
+constexpr int kBands = 16;
+constexpr int kSide = kGridStep;
+constexpr int kBlock = 4;  // pixels along the side of a block of one weight
+constexpr int kBlocks = kSide / kBlock;
+constexpr u16 kFullWeight = 255;
+constexpr u16 kLeastWeight = 63;
+
+constexpr int kReciprocalBits = 20;
+constexpr auto kReciprocals = [] {
+  std::array<u16, kFullWeight * kGloamingMaxFrames + 1> table{};
+  for (std::size_t sum = kFullWeight; sum < table.size(); ++sum) {
+    table[sum] = static_cast<u16>((1 << kReciprocalBits) / sum);
+  }
+  return table;
+}();
+
+// 8-bit luma is sampled and summed with two bits of fraction.
+template <typename T>
+constexpr int kLumaFractionBits = sizeof(T) == 1 ? 2 : 0;
+
+template <typename T>
+constexpr int kSamplesPerLine = kMemoryAlignment / sizeof(T);
+
+// Rows of a cell's width, on the stack.
+template <typename T, int kRows>
+struct CellRows {
+  alignas(32) T rows[kRows][kSide] = {};
+
+  Plane<T> plane(Size size = {kSide, kRows}) { return {rows[0], size.width, size.height, kSide}; }
+};
+
+// A value for each block of a cell.
+using BlockValues = std::array<std::array<u16, kBlocks>, kBlocks>;
+
+// The same for each column of each strip of blocks, so that loops along a row need no look-up.
+CellRows<u16, kBlocks> spreadOverColumns(const BlockValues& values) {
+  CellRows<u16, kBlocks> spread;
+  for (int strip = 0; strip < kBlocks; ++strip) {
+    for (int block = 0; block < kBlocks; ++block) {
+      std::fill_n(spread.rows[strip] + block * kBlock, kBlock, values[strip][block]);
+    }
+  }
+  return spread;
+}
+
+// The weighted sums of one plane of a cell: 16 rows of luma or 8 of chroma.
+template <int kRows>
+class CellSums {
+ public:
+  template <typename T>
+  void start(Plane<T> reference, u32 weight) {
+    mapSamples(
+        sums_.plane(reference.size()), [weight](u32 sample) { return weight * sample; }, reference);
+  }
+
+  template <typename Sample>
+  void add(const CellRows<Sample, kRows>& samples, const CellRows<u16, kBlocks>& weights) {
+    for (int y = 0; y < kRows; ++y) {
+      const u16* weight = weights.rows[y / kRowsPerBlock];
+#pragma GCC unroll 1  // unrolled, a row is no longer seen as one vector
+      for (int x = 0; x < kSide; ++x) sums_.rows[y][x] += u32{weight[x]} * u16{samples.rows[y][x]};
+    }
+  }
+
+  template <int kShift, typename T>
+  void writeMeans(const CellRows<u16, kBlocks>& reciprocals, Plane<T> output) const {
+    const auto mean = [](u32 sum, u32 reciprocal) {
+      return std::min<u32>((sum * reciprocal + (1 << (kShift - 1))) >> kShift, Depth<T>::kTop);
+    };
+    for (int y = 0; y < output.height; ++y) {
+      mapRow(output.row(y), output.width, mean, sums_.rows[y], reciprocals.rows[y / kRowsPerBlock]);
+    }
+  }
+
+ private:
+  static constexpr int kRowsPerBlock = kRows / kBlocks;
+
+  CellRows<u32, kRows> sums_;
+};
+
+template <typename T>
+struct FramePlanes {
+  explicit FramePlanes(const ImageRecord& image)
+      : luma(planeOf<T>(image, 0)), chroma(planeOf<T>(image, 1)) {}
+
+  // A cell reads more rows at once than the processor can follow by itself.
+  void prefetchRightOf(Point<int> corner) const {
+    const int x = std::clamp(corner.x + 2 * kSamplesPerLine<T>, 0, luma.width - 1);
+    for (int y = 0; y <= kSide; ++y) __builtin_prefetch(luma.clampedRow(corner.y + y) + x);
+    for (int y = 0; y <= kSide / 2; ++y)
+      __builtin_prefetch(chroma.clampedRow(corner.y / 2 + y) + x);
+  }
+
+  Plane<T> luma;
+  Plane<T> chroma;
+};
+
+constexpr Rect chromaRectOf(const Rect& cell) {
+  return {cell.left, cell.top / 2, cell.right, cell.bottom / 2};
+}
+
+// One cell of one frame, moved onto the reference.
+template <typename T>
+class WarpedCell {
+ public:
+  void fetch(const FramePlanes<T>& frame, const MotionGrid& grid, const Rect& cell) {
+    x_ = cornersOf(grid.x, cell.left / kSide, cell.top / kSide);
+    y_ = cornersOf(grid.y, cell.left / kSide, cell.top / kSide);
+    if (cell.size() == Size{kSide, kSide} && liesWellInside(frame.luma.size())) {
+      fetchQuadrants(frame);
+    } else {
+      fetchPixels(frame, cell.size());
+    }
+  }
+
+  CellRows<u16, kSide> luma;
+  CellRows<T, kSide / 2> chroma;
+
+ private:
+  Point<i32> positionOf(int x, int y) const {
+    return {positionInCell(x_, x, y, kSide), positionInCell(y_, x, y, kSide)};
+  }
+
+  // Then so does every quadrant, however the cell is turned or folded.
+  bool liesWellInside(Size frame) const {
+    constexpr int kBefore = 11, kAfter = 10, kLast = kSide - 1;
+    const auto isInside = [frame](Point<i32> p) {
+      return p.x >> 8 >= kBefore && p.x >> 8 < frame.width - kAfter &&  //
+             p.y >> 8 >= kBefore && p.y >> 8 < frame.height - kAfter;
+    };
+    return isInside(positionOf(0, 0)) && isInside(positionOf(kLast, 0)) &&
+           isInside(positionOf(0, kLast)) && isInside(positionOf(kLast, kLast));
+  }
+
+  void fetchQuadrants(const FramePlanes<T>& frame) {
+    QuadrantPositions inLuma, inChroma;
+    for (int i = 0; i < 4; ++i) {
+      inLuma[i] = positionOf(i % 2 * kSide / 2, i / 2 * kSide / 2);
+      inChroma[i] = {halvedPosition(inLuma[i].x), halvedPosition(inLuma[i].y)};
+    }
+    if constexpr (sizeof(T) == 1) {
+      WarpQuadrants8(frame.luma, inLuma, luma.plane());
+      WarpQuadrants8(frame.chroma, inChroma, chroma.plane(), 2);
+    } else {
+      WarpQuadrants16(frame.luma, inLuma, luma.plane(), 1);
+      WarpQuadrants16(frame.chroma, inChroma, chroma.plane(), 2);
+    }
+  }
+
+  void fetchPixels(const FramePlanes<T>& frame, Size size) {
+    CellRows<i32, kSide> xs, ys;
+    CellRows<i32, kSide / 2> halfXs, halfYs;
+    const PositionField inLuma{xs.plane(size), ys.plane(size)};
+    const PositionField inChroma{halfXs.plane(size.halved()), halfYs.plane(size.halved())};
+    FillPositionBlock(x_, kSide, inLuma.x);
+    FillPositionBlock(y_, kSide, inLuma.y);
+    HalvePositionBlock(inLuma, inChroma);
+    const Plane<T> chromaBlock = chroma.plane({size.width, size.height / 2});
+    if constexpr (sizeof(T) == 1) {
+      WarpSampleBlock8(frame.luma, inLuma, luma.plane(size), 1);
+      WarpSampleBlock8(frame.chroma, inChroma, chromaBlock, 2);
+    } else {
+      WarpSampleBlock16(frame.luma, inLuma, luma.plane(size), 1);
+      WarpSampleBlock16(frame.chroma, inChroma, chromaBlock, 2);
+    }
+  }
+
+  CellCorners x_{};
+  CellCorners y_{};
+};
+
+BlockValues weightsIn(ConstPlane<u8> ghostMap, const Rect& cell) {
+  BlockValues weights;
+  for (int strip = 0; strip < kBlocks; ++strip) {
+    const u8* row = ghostMap.clampedRow(cell.top / kBlock + strip);
+    for (int block = 0; block < kBlocks; ++block) {
+      const u8 weight = row[std::min(cell.left / kBlock + block, ghostMap.width - 1)];
+      weights[strip][block] = weight < kLeastWeight ? 0 : weight;
+    }
+  }
+  return weights;
+}
+
+template <typename T>
+class CellMerger {
+ public:
+  CellMerger(const Burst& burst, std::span<const OwnedPlane<u8>> ghostMaps,
+             const MotionGridSet& grids, const ImageRecord& output)
+      : reference_(burst.reference()), output_(output) {
+    for (int i = 0; i < burst.count(); ++i) {
+      if (i == burst.refIndex) continue;
+      others_.push_back({FramePlanes<T>(burst.frames[i]), ghostMaps[i], grids.frames[i]});
+    }
+  }
+
+  void merge(const Rect& cell) {
+    if (cell.left % kSamplesPerLine<T> == 0) prefetchRightOf(cell);
+    luma_.start(reference_.luma.crop(cell), kFullWeight << kLumaFractionBits<T>);
+    chroma_.start(reference_.chroma.crop(chromaRectOf(cell)), kFullWeight);
+    for (auto& strip : weightSums_) strip.fill(kFullWeight);
+    for (const OtherFrame& frame : others_) add(frame, cell);
+    writeMeans(cell);
+  }
+
+ private:
+  struct OtherFrame {
+    FramePlanes<T> planes;
+    Plane<const u8> ghostMap;
+    const MotionGrid& grid;
+  };
+
+  void prefetchRightOf(const Rect& cell) const {
+    reference_.prefetchRightOf({cell.left, cell.top});
+    output_.prefetchRightOf({cell.left, cell.top});
+    const int column = cell.left / kSide, row = cell.top / kSide;
+    for (const OtherFrame& frame : others_) {
+      frame.planes.prefetchRightOf(
+          {frame.grid.x.at(column, row) >> 8, frame.grid.y.at(column, row) >> 8});
+    }
+  }
+
+  void add(const OtherFrame& frame, const Rect& cell) {
+    const BlockValues weights = weightsIn(frame.ghostMap, cell);
+    if (weights == BlockValues{}) return;
+    warped_.fetch(frame.planes, frame.grid, cell);
+    const auto columnWeights = spreadOverColumns(weights);
+    luma_.add(warped_.luma, columnWeights);
+    chroma_.add(warped_.chroma, columnWeights);
+    for (int strip = 0; strip < kBlocks; ++strip) {
+      for (int block = 0; block < kBlocks; ++block) {
+        weightSums_[strip][block] += weights[strip][block];
+      }
+    }
+  }
+
+  void writeMeans(const Rect& cell) const {
+    BlockValues ofBlocks = weightSums_;
+    for (auto& strip : ofBlocks) {
+      for (u16& value : strip) value = kReciprocals[value];
+    }
+    const auto reciprocals = spreadOverColumns(ofBlocks);
+    luma_.writeMeans<kReciprocalBits + kLumaFractionBits<T>>(reciprocals, output_.luma.crop(cell));
+    chroma_.writeMeans<kReciprocalBits>(reciprocals, output_.chroma.crop(chromaRectOf(cell)));
+  }
+
+  FramePlanes<T> reference_;
+  FramePlanes<T> output_;
+  std::vector<OtherFrame> others_;
+  WarpedCell<T> warped_;
+  CellSums<kSide> luma_;
+  CellSums<kSide / 2> chroma_;
+  BlockValues weightSums_{};
+};
+
+}  // namespace
+
+template <typename T>
+void WarpMergeRows(const Burst& burst, std::span<const OwnedPlane<u8>> ghostMaps,
+                   const MotionGridSet& grids, const ImageRecord& output, Range gridRows) {
+  assert(burst.count() <= kGloamingMaxFrames);
+  const Rect whole = Rect::of(sizeOf(output));
+  CellMerger<T> merger(burst, ghostMaps, grids, output);
+  for (int y = gridRows.begin * kSide; y < std::min(gridRows.end * kSide, whole.bottom);
+       y += kSide) {
+    for (int x = 0; x < whole.right; x += kSide) {
+      merger.merge(Rect::at({x, y}, {kSide, kSide}).intersected(whole));
+    }
+  }
+}
+
+template <typename T>
+void WarpMerge(ThreadPool* pool, const Burst& burst, std::span<const OwnedPlane<u8>> ghostMaps,
+               const MotionGridSet& grids, const ImageRecord& output) {
+  runRowBands(pool, ceilDiv(output.i32Height, kSide), kBands, [&](int, Range gridRows) {
+    WarpMergeRows<T>(burst, ghostMaps, grids, output, gridRows);
+  });
+}
+
+template decltype(WarpMergeRows<u8>) WarpMergeRows<u8>;
+template decltype(WarpMergeRows<u16>) WarpMergeRows<u16>;
+template decltype(WarpMerge<u8>) WarpMerge<u8>;
+template decltype(WarpMerge<u16>) WarpMerge<u16>;
+
+}  // namespace lowlux::gloaming

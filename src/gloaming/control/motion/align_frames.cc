@@ -1,0 +1,85 @@
+#include "gloaming/control/motion/align_frames.h"
+
+#include <tuple>
+
+#include "gloaming/denoise/engine_image.h"
+#include "threadpool/row_bands.h"
+
+namespace lowlux::gloaming {
+namespace {
+
+constexpr int kMeshSize = 12;
+constexpr Size kSmallestWithMesh{1080, 720};
+
+// What one frame needs while it is aligned.
+struct FrameWork {
+  OwnedPlane<u8> shallowLuma;  // of a 10-bit frame
+  OwnedPlane<float> xGrid;
+  OwnedPlane<float> yGrid;
+};
+
+AlignedFrame prepareFrame(MemoryManager* memory, const Burst& burst, int index, FrameWork& work) {
+  const ImageRecord& frame = burst.frames[index];
+  if (index != burst.refIndex) {
+    work.xGrid = OwnedPlane<float>(memory, gridSizeFor(burst.size()), 0);
+    work.yGrid = OwnedPlane<float>(memory, gridSizeFor(burst.size()), 0);
+  }
+  const PositionGrid grid{work.xGrid, work.yGrid};
+  if (!isP010(frame.u32Format)) return {lumaOf(frame), grid};
+  work.shallowLuma = OwnedPlane<u8>(memory, burst.size());
+  std::ignore = ImageTo8Bit(frame, grayImageOf(work.shallowLuma), true, false);  // takes any P010
+  return {work.shallowLuma, grid};
+}
+
+Result runAligner(const GloamingContext& context, const Burst& burst, AlignJob& job,
+                  decltype(RunBatchAligner)& aligner, Alignment& alignment) {
+  std::vector<FrameWork> work(burst.count());
+  std::vector<AlignedFrame> frames(burst.count());
+  runBands(context.pool, burst.count(),
+           [&](int i) { frames[i] = prepareFrame(context.memory, burst, i, work[i]); });
+  if (const Result failure = aligner(job, {context.pool, context.framePools}, frames))
+    return failure;
+
+  const auto inQ8 = [](float position) { return toQ8(position); };
+  for (int i = 0; i < burst.count(); ++i) {
+    alignment.models[i] = frames[i].model;
+    alignment.status[i] = AlignJobGetStatus(job)[i];
+    if (!alignment.isUsable(i)) continue;
+    mapSamples(alignment.grids.frames[i].x, inQ8, frames[i].grid.x);
+    mapSamples(alignment.grids.frames[i].y, inQ8, frames[i].grid.y);
+  }
+  alignment.grids.done = true;
+  return kOk;
+}
+
+Alignment withoutMotion(MemoryManager* memory, const Burst& burst) {
+  Alignment alignment{std::vector<Model>(burst.count()), std::vector(burst.count(), kOk), {}};
+  for (int i = 0; i < burst.count(); ++i) {
+    alignment.grids.frames.push_back(
+        i == burst.refIndex ? MotionGrid() : MotionGrid(memory, gridSizeFor(burst.size())));
+  }
+  return alignment;
+}
+
+}  // namespace
+
+Result AlignFrames(const GloamingContext& context, const Burst& burst, ConstPlane<u8> sceneMask,
+                   const GloamingParams& params, Alignment& alignment) {
+  alignment = withoutMotion(context.memory, burst);
+  if (params.alignMode != kAlignPerFrame && params.alignMode != kAlignBatch) return kOk;
+
+  AlignJob job = AlignJobCreate(context.memory);
+  AlignJobSetFrameCount(job, burst.count());
+  AlignJobSetRefIndex(job, burst.refIndex);
+  AlignJobSetSceneMask(job, sceneMask);
+  AlignJobSetFaceBlock(job, {params.face.count, params.face.rect, params.face.orientation});
+  AlignJobSetGridStep(job, kGridStep);
+  AlignJobSetGridSize(job, gridSizeFor(burst.size()));
+  if (params.alignMode == kAlignBatch && !sceneMask.empty()) {
+    return runAligner(context, burst, job, RunBatchAligner, alignment);
+  }
+  AlignJobSetMeshSize(job, Rect::of(kSmallestWithMesh).liesIn(burst.size()) ? kMeshSize : 1);
+  return runAligner(context, burst, job, RunPerFrameAligner, alignment);
+}
+
+}  // namespace lowlux::gloaming

@@ -1,0 +1,88 @@
+#include "gloaming/control/motion/coverage.h"
+
+namespace lowlux::gloaming {
+namespace {
+
+// Narrows `covered` to leave out those quarter-size pixels of a cell that fall outside the frame.
+void narrowToCell(Range& covered, int cellStart, i32 nodePosition, int length) {
+  const int cellEnd = std::min(cellStart + kGridStep / 4, length);
+  const int shift = ((nodePosition + 2) >> 10) - cellStart;
+  if (cellStart + shift < 0) covered.begin = std::max(covered.begin, std::min(-shift, cellEnd));
+  const int firstBeyond = std::max(length - 1 - shift, cellStart);
+  if (firstBeyond < cellEnd) covered.end = std::min(covered.end, firstBeyond);
+}
+
+// In full-size pixels, and a quarter-size pixel short of every bound that has moved.
+Range withSafetyMargin(Range covered, int length) {
+  return {4 * (covered.begin + (covered.begin > 0)), 4 * (covered.end - (covered.end < length))};
+}
+
+Rect coveredBy(const MotionGrid& grid, Size size) {
+  constexpr int kSide = kGridStep / 4;
+  const Size quarter = quarterOf(size);
+  Range columns{0, quarter.width}, rows{0, quarter.height};
+  for (int row = 0; row * kSide < quarter.height; ++row) {
+    for (int column = 0; column * kSide < quarter.width; ++column) {
+      narrowToCell(columns, column * kSide, grid.x.at(column, row), quarter.width);
+      narrowToCell(rows, row * kSide, grid.y.at(column, row), quarter.height);
+    }
+  }
+  columns = withSafetyMargin(columns, quarter.width);
+  rows = withSafetyMargin(rows, quarter.height);
+  return {columns.begin, rows.begin, columns.end, rows.end};
+}
+
+// How far the reference's corners reach beyond each side of the frame.
+struct Margins {
+  int left = 0, top = 0, right = 0, bottom = 0;
+};
+
+Margins marginsOf(const Model& m, Size size) {
+  const auto corner = [&m](int column, int row) {
+    constexpr float kFar = 1 << 24;
+    const float x = static_cast<float>(column), y = static_cast<float>(row);
+    const float w = m[6] * x + m[7] * y + m[8];
+    return Point<int>{roundTo<int>(std::clamp((m[0] * x + m[1] * y + m[2]) / w, -kFar, kFar)),
+                      roundTo<int>(std::clamp((m[3] * x + m[4] * y + m[5]) / w, -kFar, kFar))};
+  };
+  const auto [width, height] = size;
+  const Point<int> topLeft = corner(0, 0), topRight = corner(width, 0);
+  const Point<int> bottomLeft = corner(0, height), bottomRight = corner(width, height);
+  return {std::max({-topLeft.x, -bottomLeft.x, 0}), std::max({-topLeft.y, -topRight.y, 0}),
+          std::max({topRight.x, bottomRight.x, width}) - width,
+          std::max({bottomLeft.y, bottomRight.y, height}) - height};
+}
+
+bool isNear(const Margins& margins, Size size) {
+  return std::max(margins.left, margins.right) < size.width / 8 - 32 &&
+         std::max(margins.top, margins.bottom) < size.height / 8 - 32;
+}
+
+Rect inside(const Margins& margins, Size size) {
+  const auto even = [](int margin) { return margin > 2 ? roundUp(margin, 2) : 0; };
+  return {even(margins.left), even(margins.top), size.width - even(margins.right),
+          size.height - even(margins.bottom)};
+}
+
+}  // namespace
+
+Coverage coverageOf(const Alignment& alignment, int refIndex, Size size) {
+  Coverage coverage{{}, Rect::of(size)};
+  Rect& valid = coverage.validRect;
+  for (int i = 0; i < std::ssize(alignment.status); ++i) {
+    if (i != refIndex) {
+      if (!alignment.isUsable(i)) continue;
+      if (alignment.grids.done) {
+        valid = valid.intersected(coveredBy(alignment.grids.frames[i], size));
+      } else {
+        const Margins margins = marginsOf(alignment.models[i], size);
+        valid = valid.intersected(inside(margins, size));
+        if (!isNear(margins, size)) continue;
+      }
+    }
+    coverage.frames.push_back(i);
+  }
+  return coverage;
+}
+
+}  // namespace lowlux::gloaming

@@ -1,0 +1,18 @@
+#pragma once
+
+#include <vector>
+
+#include "gloaming/control/motion/align_frames.h"
+
+namespace lowlux::gloaming {
+
+struct Coverage {
+  std::vector<int> frames;  // those that can be merged, in their order, the reference among them
+  Rect validRect;           // the part of the reference that they all show
+};
+
+// By the grids, when an aligner has filled them. Otherwise by the models, and a frame that has
+// moved by an eighth of its side less 32 pixels is left out too.
+Coverage coverageOf(const Alignment& alignment, int refIndex, Size size);
+
+}  // namespace lowlux::gloaming
