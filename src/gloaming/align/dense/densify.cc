@@ -9,8 +9,19 @@ constexpr int kCell = kPatchStride;
 constexpr int kCellArea = kCell * kCell;
 using CellPixels = std::array<u8, kCellArea>;
 
-// By a pixel's difference, and by the sum of four such weights.
-constexpr auto kWeights = BuildReciprocalTable<256>(8);
+// Unrolled, a loop this short would not be vectorised.
+template <typename Visit>
+[[gnu::always_inline]] inline void forCellPixels(Visit visit) {
+#pragma GCC unroll 1
+  for (int k = 0; k < kCellArea; ++k) visit(k);
+}
+
+// 256 / difference, at most 255. Vectors divide faster than they look up.
+constexpr i32 weightOf(u8 difference) {
+  return std::min(static_cast<i32>(256.f / std::max<u8>(difference, 1)), 255);
+}
+
+// By the sum of a pixel's weights.
 constexpr auto kNorms = BuildReciprocalTable<1024>(16);
 
 constexpr i32 fractionQ9(i32 position) { return (position & (kOnePixel - 1)) >> 5; }
@@ -37,7 +48,7 @@ CellPixels warpedCell(ConstPlane<u8> frame, FixedFlow at) {
     const Point<i32> fraction{fractionQ9(at.x), fractionQ9(at.y)};
     const CellPixels a = cellAt(frame, x, y), b = cellAt(frame, x + 1, y);
     const CellPixels c = cellAt(frame, x, y + 1), d = cellAt(frame, x + 1, y + 1);
-    for (int i = 0; i < kCellArea; ++i) pixels[i] = interpolated(a[i], b[i], c[i], d[i], fraction);
+    forCellPixels([&](int k) { pixels[k] = interpolated(a[k], b[k], c[k], d[k], fraction); });
     return pixels;
   }
   for (int i = 0; i < kCellArea; ++i) {
@@ -61,23 +72,23 @@ void densifyCell(const FlowLevel& level, Point<int> cell) {
     for (int j = std::max(cell.x - 1, 0); j <= cell.x; ++j) {
       const FixedFlow flow = level.patchFlow.at(j, i);
       const CellPixels warped = warpedCell(level.frame, corner * kOnePixel + flow);
-      std::array<i32, kCellArea> weights;
-      for (int k = 0; k < kCellArea; ++k) {
-        weights[k] = kWeights[absoluteDifference(warped[k], reference[k])];
-      }
-      for (int k = 0; k < kCellArea; ++k) {
-        weightSums[k] += weights[k];
-        sumsX[k] += i64{weights[k]} * flow.x;
-        sumsY[k] += i64{weights[k]} * flow.y;
-      }
+      forCellPixels([&](int k) {
+        const i32 weight = weightOf(absoluteDifference(warped[k], reference[k]));
+        weightSums[k] += weight;
+        sumsX[k] += i64{weight} * flow.x;
+        sumsY[k] += i64{weight} * flow.y;
+      });
     }
   }
-  for (int k = 0; k < kCellArea; ++k) {
-    const auto mean = [norm = kNorms[weightSums[k]]](i64 sum) {
-      return static_cast<i32>((norm * sum + (1 << 15)) >> 16);
-    };
-    level.pixelFlow.at(corner.x + k % kCell, corner.y + k / kCell) = {mean(sumsX[k]),
-                                                                      mean(sumsY[k])};
+  for (int y = 0; y < kCell; ++y) {
+    FixedFlow* const row = &level.pixelFlow.at(corner.x, corner.y + y);
+    for (int x = 0; x < kCell; ++x) {
+      const int k = y * kCell + x;
+      const auto mean = [norm = kNorms[weightSums[k]]](i64 sum) {
+        return static_cast<i32>((norm * sum + (1 << 15)) >> 16);
+      };
+      row[x] = {mean(sumsX[k]), mean(sumsY[k])};
+    }
   }
 }
 

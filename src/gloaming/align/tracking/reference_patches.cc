@@ -17,8 +17,9 @@ class WindowSlopes {
   WindowSlopes(ConstPlane<u8> image, WindowLayout layout)
       : image_(image),
         layout_(layout),
-        dx_(nullptr, {layout.size.width + 1, layout.size.height + 1}),
-        dy_(nullptr, dx_.size()) {}
+        dx_(nullptr, {layout.pitch(), layout.size.height + 1}, 0),
+        dy_(nullptr, dx_.size(), 0),
+        mixed_(nullptr, dx_.size()) {}
 
   // Fills these columns of the window, which lie in the image. Rows beyond it repeat its edge.
   void sample(const WindowPlace& place, Range columns, i16* dx, i16* dy) const {
@@ -30,17 +31,18 @@ class WindowSlopes {
                     rowOf(layout_.size.height - 1) + 2};
     computeOver(area);
 
-    const auto interpolate = [place](int a, int b, int c, int d) {
-      return (a * place.topLeft + b * place.topRight + c * place.bottomLeft +
-              d * place.bottomRight + (1 << 13)) >>
-             14;
+    const auto interpolate = [place](i16 a, i16 b, i16 c, i16 d) {
+      const int upper = a * place.topLeft + b * place.topRight;
+      const int lower = c * place.bottomLeft + d * place.bottomRight;
+      return (upper + lower + (1 << 13)) >> 14;
     };
-    for (const auto& [slopes, window] : {std::pair(dx_.view(), dx), std::pair(dy_.view(), dy)}) {
+    const int pitch = layout_.pitch();
+    for (const auto& [slopes, window] : {std::pair(dx_.data, dx), std::pair(dy_.data, dy)}) {
+      mapRow(mixed_.data, (area.height() - 1) * pitch - 1, interpolate, slopes, slopes + 1,
+             slopes + pitch, slopes + pitch + 1);
       for (int y = 0; y < layout_.size.height; ++y) {
-        const i16* const upper = slopes.row(rowOf(y) - area.top);
-        const i16* const lower = upper + slopes.pitch;
-        mapRow(window + y * layout_.pitch() + columns.begin, columns.size(), interpolate, upper,
-               upper + 1, lower, lower + 1);
+        std::copy_n(mixed_.row(rowOf(y) - area.top), columns.size(),
+                    window + y * pitch + columns.begin);
       }
     }
   }
@@ -61,6 +63,7 @@ class WindowSlopes {
   WindowLayout layout_;
   OwnedPlane<i16> dx_;
   OwnedPlane<i16> dy_;
+  OwnedPlane<i16> mixed_;  // either, between the pixels
 };
 
 PatchTensor tensorOf(const i16* dx, const i16* dy, WindowLayout layout) {
