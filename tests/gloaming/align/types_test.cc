@@ -113,10 +113,10 @@ TEST(AlignKernels, TreatTheEdgeEachInItsWay) {
   EXPECT_TRUE(
       samePlanes(QuarterDown(nullptr, nullptr, ramp).plane(), planeFromRows<u8>({{60, 100}})));
 
-  const OwnedPlane<i16> dx(nullptr, {2, 2}), dy(nullptr, {2, 2});
-  ScharrRows(ramp, {3, 0, 5, 2}, dx, dy);
-  EXPECT_TRUE(samePlanes(dx, planeFromRows<i16>({{512, 0}, {512, 0}})));
-  EXPECT_TRUE(samePlanes(dy, planeFromRows<i16>({{0, 0}, {2048, 2048}})));
+  const OwnedPlane<i16> dx(nullptr, ramp.size()), dy(nullptr, ramp.size());
+  ScharrImage(ramp, dx, dy);
+  EXPECT_TRUE(samePlanes(dx.crop({3, 0, 5, 2}), planeFromRows<i16>({{512, 0}, {512, 0}})));
+  EXPECT_TRUE(samePlanes(dy.crop({3, 0, 5, 2}), planeFromRows<i16>({{0, 0}, {2048, 2048}})));
 }
 
 static_assert(kSampleIndices[0] == 26847 && kSampleIndices[4999] == 15411);

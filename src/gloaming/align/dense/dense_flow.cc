@@ -3,7 +3,7 @@
 #include <cmath>
 
 #include "gloaming/align/types/reductions.h"
-#include "kernels/min_max_filter.h"
+#include "gloaming/align/types/scene_labels.h"
 
 namespace lowlux::gloaming::align {
 namespace {
@@ -40,7 +40,7 @@ std::vector<ActivePatches> BuildMaskPyramid(const DenseFlowContext& context, Mem
     if (!active.empty()) {
       OwnedPlane<u8> halved(memory, level.patches.size());
       MaskHalveOr(region, halved);
-      maxFilter(memory, halved, halved, 1);
+      Max3x3InPlace(memory, halved);
       mask = std::move(halved);
       region = mask;
     }

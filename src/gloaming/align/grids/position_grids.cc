@@ -2,8 +2,6 @@
 
 #include <cmath>
 
-#include "kernels/min_max_filter.h"
-
 namespace lowlux::gloaming::align {
 namespace {
 
@@ -99,7 +97,7 @@ GridMasks BuildGridMasks(MemoryManager* memory, ConstPlane<u8> sceneMask, Size w
     for (int x = 0; x < size.width; ++x)
       masks.near.at(x, y) = row[truncateTo<int>(columnRatio * x)];
   }
-  maxFilter(memory, masks.near, masks.wide, 1);
+  Max3x3Padded(memory, masks.near, masks.wide);
   return masks;
 }
 

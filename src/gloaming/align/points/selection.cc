@@ -49,7 +49,12 @@ bool beatsNeighbours(const Keypoints& keypoints, int i, int reach, std::vector<u
 }  // namespace
 
 void SortByResponse(Keypoints& keypoints) {
-  std::ranges::stable_sort(keypoints.edit(), std::greater(), &Keypoint::response);
+  std::vector<std::pair<float, int>> order;
+  for (int i = 0; i < keypoints.size(); ++i) order.emplace_back(-keypoints[i].response, i);
+  std::ranges::sort(order);
+  const Keypoints unsorted = keypoints;
+  std::ranges::transform(order, keypoints.edit().begin(),
+                         [&](const auto& rank) { return unsorted[rank.second]; });
 }
 
 void RetainBest(Keypoints& keypoints, int count, bool keepOrder) {

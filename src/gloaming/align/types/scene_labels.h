@@ -3,6 +3,7 @@
 #pragma once
 
 #include "base/plane.h"
+#include "kernels/min_max_filter.h"
 
 namespace lowlux::gloaming::align {
 
@@ -21,6 +22,14 @@ inline Label labelAt(ConstPlane<u8> mask, Point<float> position) {
 // The same for a position in an image of another scale, which the heights tell.
 inline Label labelAt(ConstPlane<u8> mask, Point<float> position, Size image) {
   return labelAt(mask, position * (static_cast<float>(mask.height) / image.height));
+}
+
+// Widens a mask by one sample all round.
+inline void Max3x3Padded(MemoryManager* memory, ConstPlane<u8> src, Plane<u8> dst) {
+  maxFilter(memory, src, dst, 1);
+}
+inline void Max3x3InPlace(MemoryManager* memory, Plane<u8> mask) {
+  Max3x3Padded(memory, mask, mask);
 }
 
 }  // namespace lowlux::gloaming::align

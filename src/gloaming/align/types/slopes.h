@@ -64,5 +64,8 @@ inline void SobelRows(ConstPlane<u8> image, Plane<i16> dx, Plane<i16> dy, Border
 inline void ScharrRows(ConstPlane<u8> image, const Rect& area, Plane<i16> dx, Plane<i16> dy) {
   Scharr::over(image, area, Border::kMirror, dx, dy);
 }
+inline void ScharrImage(ConstPlane<u8> image, Plane<i16> dx, Plane<i16> dy) {
+  ScharrRows(image, Rect::of(image.size()), dx, dy);
+}
 
 }  // namespace lowlux::gloaming::align
