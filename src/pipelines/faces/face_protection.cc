@@ -35,6 +35,7 @@ std::array<float, 256> highlightAttenuation() {
 // A face that cannot be drawn leaves the mask empty; the person is still protected.
 OwnedPlane<u8> drawProtection(const Capture& capture, MemoryManager* facePool,
                               const ImageRecord& nv12, const DetectedFace& face) {
+  using namespace facemask;
   OwnedPlane<u8> protection(capture.memory, capture.workSize(), 0);
   FaceMaskHandle painter;
   if (FaceMaskCreate(facePool, painter) != FaceMaskOk) return protection;

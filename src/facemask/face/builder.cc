@@ -1,0 +1,172 @@
+#include "facemask/face/builder.h"
+
+#include <optional>
+
+#include "facemask/cut/graph_cut.h"
+#include "facemask/face/clean_up.h"
+#include "facemask/face/synthesis.h"
+#include "facemask/raster/components.h"
+#include "facemask/raster/measures.h"
+#include "facemask/raster/morphology.h"
+#include "facemask/shapes/landmarks.h"
+
+namespace lowlux::facemask {
+namespace {
+
+// How much a pixel of the face's oval counts as a sample of its colours, of 255.
+constexpr u8 kOvalOfLandmarks = 100;
+constexpr u8 kOvalOfRectangle = 50;
+
+// A majority of a 5 x 5 window decides, unless it is close.
+constexpr int kSmoothingRadius = 2;
+constexpr int kClearBelow = 100;
+constexpr int kSetAbove = 130;
+
+std::optional<Landmarks16> shortSetOf(FaceMaskLandmarkSet points, Size size) {
+  if (points.size() == kFullSet) return FaceMaskLandmarks16(points.first<kFullSet>(), size);
+  if (points.size() != kShortSet) return std::nullopt;
+  Landmarks16 copy;
+  std::ranges::copy(points, copy.begin());
+  return copy;
+}
+
+// How far each pixel lies outside the room that the landmarks leave for face and neck.
+FaceMaskStatus measureFromLandmarks(MemoryManager* memory, const Landmarks16& points,
+                                    Plane<i32> distances) {
+  ThreePoints oval;
+  if (const auto status = FaceMaskEllipsePoints(points, 0.2f, 0.2f, oval)) return status;
+  const MaskRaster<> room = MaskRasterCreate(memory, distances.size());
+  MaskFillDisc(room, FaceMaskChinDisc(points), kFace);
+  MaskFillEllipse(room, oval, kFace);
+  MaskRasterSignedDistance(room, distances, kFace, AtBorder::kRegionGoesOn);
+  return FaceMaskOk;
+}
+
+void synthesizeInYuv(MemoryManager* memory, const MaskImage& crop, const FaceMaskFaceInfo& face,
+                     MaskPlaneView mask) {
+  if (crop.format != MaskFormat::kBgr) return FaceMaskSynthesize(crop, face, mask);
+  const OwnedMaskImage yuv(memory, MaskFormat::kYuv444, crop.size);
+  MaskImageConvert(crop, yuv);
+  FaceMaskSynthesize(yuv, face, mask);
+}
+
+ThreePoints ovalOfFewPoints(FaceMaskLandmarkSet p) {
+  const MaskPoint mouth = midpoint(p[2], p[3]);
+  const MaskPoint down = mouth - midpoint(p[0], p[1]);
+  return {p[0] + down / 4 + (p[0] - p[1]) / 3, advanced(mouth, 1.2, down),
+          p[1] + down / 4 + (p[1] - p[0]) / 3};
+}
+
+ThreePoints ovalOfRectangle(const Rect& rect, int angle) {
+  const auto [x, y] = centreOf(rect);
+  const auto [width, height] = rect.size();
+  if (within(angle, 0, 45) || within(angle, 136, 224) || angle > 315) {
+    return {
+        {{rect.left + width / 10, y}, {x, rect.bottom + height / 5}, {rect.right - width / 10, y}}};
+  }
+  return {
+      {{x, rect.bottom - height / 10}, {rect.right + width / 5, y}, {x, rect.top + height / 10}}};
+}
+
+FaceMaskStatus addOval(MemoryManager* memory, const FaceMaskFaceInfo& face,
+                       const std::optional<Landmarks16>& shortSet, MaskPlaneView mask) {
+  const MaskRaster<> weights = MaskRasterCreate(memory, mask.size());
+  if (shortSet) {
+    ThreePoints oval;
+    if (const auto status = FaceMaskEllipsePoints(*shortSet, 0.008f, 0.01f, oval)) return status;
+    MaskFillEllipse(weights, oval, kOvalOfLandmarks);
+  } else if (face.points.size() == kFewPoints) {
+    MaskFillEllipse(weights, ovalOfFewPoints(face.points), kOvalOfLandmarks);
+  } else {
+    MaskFillEllipse(weights, ovalOfRectangle(face.rect, face.angle), kOvalOfRectangle);
+  }
+  return MaskPlaneMaxMerge(weights, mask);
+}
+
+MaskPoint betweenEyes(const Rect& rect, int angle) {
+  constexpr double kDepth = 0.4;
+  const auto [x, y] = centreOf(rect);
+  if (within(angle, 45, 134)) return advanced({rect.left, y}, kDepth, {rect.width(), 0});
+  if (within(angle, 135, 224)) return advanced({x, rect.bottom}, -kDepth, {0, rect.height()});
+  if (within(angle, 225, 315)) return advanced({rect.right, y}, -kDepth, {rect.width(), 0});
+  return advanced({x, rect.top}, kDepth, {0, rect.height()});
+}
+
+Disc discAroundEyes(const FaceMaskFaceInfo& face) {
+  const FaceMaskLandmarkSet p = face.points;
+  const auto share = [](double factor, MaskPoint span) {
+    return truncateTo<int>(factor * fineLengthOf(span));
+  };
+  switch (p.size()) {
+    case 0:
+      return {betweenEyes(face.rect, face.angle),
+              truncateTo<int>(0.22 * (face.rect.width() + face.rect.height()))};
+    case kFewPoints:
+      return {midpoint(p[0], p[1]), share(0.8, p[1] - p[0])};
+    case kShortSet:
+      return {(p[0] + p[3] + p[4] + p[7]) / 4, share(0.65, p[12] - p[13])};
+    case kFullSet:
+      return {(p[39] + p[45] + p[51] + p[57]) / 4, share(0.6, p[18] - p[0])};
+    default:
+      return {};
+  }
+}
+
+// The half of the disc's square that holds the forehead; nothing for a face off the axes.
+Rect foreheadHalf(const Disc& disc, int angle) {
+  const auto [x, y] = disc.centre;
+  const int r = disc.radius;
+  if (within(angle, 76, 104)) return {x - r, y - r, x, y + r};
+  if (within(angle, 166, 194)) return {x - r, y, x + r, y + r};
+  if (within(angle, 256, 284)) return {x, y - r, x + r, y + r};
+  if (!within(angle, 15, 345)) return {x - r, y - r, x + r, y};
+  return {};
+}
+
+// Between brows and hair a cut is too hard: there a pixel gets the frequency of its colour in the
+// face.
+void gradeForehead(MemoryManager* memory, const MaskImage& crop, const FaceMaskFaceInfo& face,
+                   MaskPlaneView mask) {
+  constexpr BinCounts kBins{4, 16, 16};
+  const Disc disc = discAroundEyes(face);
+  const Rect half = cornersClampedInto(foreheadHalf(disc, face.angle), mask.size());
+  MaskColourBins skin = MaskColourBinsAlloc(memory, kBins);
+  MaskColourBins others = MaskColourBinsAlloc(memory, kBins);
+  MaskColourBinsByLabel(crop, mask, {}, skin, others);
+  if (skin.level == 0) return;
+  const Components components = crop.components();
+  forEachPixel(half.intersected(wholePairsOf(half)), [&](MaskPoint pixel) {
+    if (at(mask, pixel) == kFace || squaredLength(pixel - disc.centre) > square(disc.radius))
+      return;
+    at(mask, pixel) = clampTo<u8>(skin[components.colour(pixel)] * kFace / skin.level);
+  });
+}
+
+}  // namespace
+
+FaceMaskStatus FaceMaskBuildForFace(MemoryManager* memory, const MaskImage& crop,
+                                    const FaceMaskFaceInfo& face, MaskPlaneView mask,
+                                    bool tracking) {
+  if (!crop.planes[0] || !mask.data) return FaceMaskErrNull;
+  if (mask.size() != crop.size) return FaceMaskErrBadValue;
+  const std::optional<Landmarks16> shortSet = shortSetOf(face.points, mask.size());
+  const auto distances = MaskRasterCreate<i32>(memory, mask.size());
+  if (shortSet) {
+    if (const auto status = measureFromLandmarks(memory, *shortSet, distances)) return status;
+  }
+
+  synthesizeInYuv(memory, crop, face, mask);
+  if (!tracking) {
+    if (const auto status = addOval(memory, face, shortSet, mask)) return status;
+  }
+  if (const auto status = MaskGraphCutRefine(memory, crop, distances, mask)) return status;
+
+  MaskRasterSmoothThreshold(memory, mask, kSmoothingRadius, 1, kClearBelow, kSetAbove);
+  MaskKeepFaceComponents(memory, mask, KeepMode::kWithNeck, kindOf(face), face);
+  MaskFillHoles(memory, mask, 0);
+  if (!tracking && crop.format == MaskFormat::kPacked422) gradeForehead(memory, crop, face, mask);
+  MaskRasterClosePadded(memory, mask, 1);
+  return FaceMaskOk;
+}
+
+}  // namespace lowlux::facemask

@@ -1,0 +1,159 @@
+#include "facemask/face/synthesis.h"
+
+#include <optional>
+
+#include "facemask/colour/colour_stats.h"
+#include "facemask/shapes/landmarks.h"
+
+namespace lowlux::facemask {
+namespace {
+
+// Squared deviations of the first channel that pass, in variances.
+struct Tolerances {
+  double kept;
+  double forehead;
+  double neck;
+};
+constexpr double kKeptChroma = 3;
+constexpr double kGrownChroma = 2;
+
+Tolerances tolerancesOf(MaskFormat format) {
+  if (format == MaskFormat::kBgr) return {3, 2, 2};
+  return {format == MaskFormat::kYuv444 ? 4.0 : 6.0, 2.5, 3};
+}
+
+// From a little beyond the eyes down to the chin.
+std::optional<ThreePoints> lowerFaceOf(FaceMaskLandmarkSet p) {
+  const auto through = [](MaskPoint left, MaskPoint chin, MaskPoint right) {
+    return ThreePoints{left + (left - right) / 6, chin, right + (right - left) / 6};
+  };
+  switch (p.size()) {
+    case kShortSet:
+      return through(p[0], p[14], p[7]);
+    case kFullSet:
+      return through(p[39], p[9], p[57]);
+    case kFewPoints: {
+      const MaskPoint mouth = midpoint(p[2], p[3]);
+      return through(p[0], mouth + scaled(mouth - midpoint(p[0], p[1]), 2, 5), p[1]);
+    }
+    default:
+      return std::nullopt;
+  }
+}
+
+// The middle of the face from the eyes on, ending in a parabola at the chin. Returns its box.
+Rect drawShield(const FaceMaskFaceInfo& face, MaskPlaneView mask) {
+  constexpr i64 kOne = 4096;
+  const bool lying = within(face.angle, 46, 134) || within(face.angle, 225, 315);
+  const bool chinFirst = within(face.angle, 135, 315);
+  // From here on y runs along the face's axis.
+  const auto turned = [=](const Rect& r) {
+    return lying ? Rect{r.top, r.left, r.bottom, r.right} : r;
+  };
+  const Rect rect = turned(face.rect);
+  const Size size = turned(Rect::of(mask.size())).size();
+
+  const int left = rect.left + rect.width() / 6;
+  const int right = rect.right - rect.width() / 6;
+  const int centre = (left + right) / 2;
+  const int reach = lying ? left - centre : (right - left) / 2;
+  if (reach == 0) return {};
+  const int toEyes = truncateTo<int>(0.25f * static_cast<float>(rect.height()));
+  const int toChin = truncateTo<int>(0.05f * static_cast<float>(rect.height()));
+  const int first = rect.top + (chinFirst ? toChin : toEyes);
+  const int end = rect.bottom - (chinFirst ? toEyes : toChin);
+  const int inset = std::abs(right - left) / 6;
+  const Rect box = clampedInto(
+      Rect{std::min(left, right) + inset, first, std::max(left, right) - inset, end}, size);
+
+  // Where a standing face leaves the mask its parabola is squeezed in; a lying one's is cut off.
+  const int chin = chinFirst ? (lying ? first : box.top) : (lying ? end : box.bottom);
+  const i64 depth = (lying ? end : box.bottom) - box.top;
+  const i64 curvature = truncateTo<i64>(float(kOne * depth) / float(square(reach)));
+  forEachPixel(box, [&](MaskPoint p) {
+    const i64 fromChin = chinFirst ? p.y - chin : chin - p.y;
+    if (fromChin * kOne <= curvature * square(p.x - centre)) return;
+    (lying ? mask.at(p.y, p.x) : at(mask, p)) = kFace;
+  });
+  return turned(box);
+}
+
+Rect drawShape(const FaceMaskFaceInfo& face, MaskPlaneView mask) {
+  const std::optional<ThreePoints> lowerFace = lowerFaceOf(face.points);
+  if (!lowerFace) return drawShield(face, mask);
+  MaskFillHalfEllipse(mask, *lowerFace, kFace);
+  return clampedInto(boxOf(*lowerFace), mask.size());
+}
+
+void pruneUnusualColours(const MaskImage& image, const Rect& box, const ColourGate& gate,
+                         MaskPlaneView mask) {
+  constexpr u8 kBlack = 14;
+  // On smooth skin a variance truncates to 0, and must not remove even the mean colour.
+  const auto isUsual = [](i64 deviation, i64 limit) { return deviation == 0 || deviation < limit; };
+  const bool paired = image.format == MaskFormat::kPacked422;
+  const Components components = image.components();
+  forEachPixel(paired ? wholePairsOf(box) : box, [&](MaskPoint pixel) {
+    const Colour colour = components.colour(pixel);
+    if (!passes(gate, colour, isUsual) || (paired && colour[0] <= kBlack)) at(mask, pixel) = 0;
+  });
+}
+
+struct Surroundings {
+  Rect forehead;
+  Rect neck;
+};
+
+Surroundings surroundingsOf(const Rect& box, const FaceMaskFaceInfo& face) {
+  const auto [left, top, right, bottom] = box;
+  const Size overlap{box.width() / 5, box.height() / 5};
+  const Size neck{face.rect.width() * 3 / 5, face.rect.height() * 3 / 5};
+  if (within(face.angle, 46, 135)) {
+    return {{face.rect.left, top, left + overlap.width, bottom},
+            {right, top, right + neck.width, bottom}};
+  }
+  if (within(face.angle, 136, 225)) {
+    return {{left, bottom - overlap.height, right, face.rect.bottom},
+            {left, top - neck.height, right, top}};
+  }
+  if (within(face.angle, 226, 315)) {
+    return {{right - overlap.width, top, face.rect.right, bottom},
+            {left - neck.width, top, left, bottom}};
+  }
+  return {{left, face.rect.top, right, top + overlap.height},
+          {left, bottom, right, bottom + neck.height}};
+}
+
+}  // namespace
+
+void FaceMaskSynthesize(const MaskImage& image, const FaceMaskFaceInfo& face, MaskPlaneView mask) {
+  fillPlane(mask, 0);
+  const Rect box = drawShape(face, mask);
+  if (!isPacked(image.format)) return;
+
+  const Tolerances tolerances = tolerancesOf(image.format);
+  MaskColourMoments skin;
+  MaskColourStats(image, mask, skin);
+  pruneUnusualColours(image, box, gateOf(skin, {tolerances.kept, kKeptChroma, kKeptChroma}), mask);
+  MaskColourStats(image, mask, skin);
+
+  const auto growInto = [&](const Rect& rect, double tolerance) {
+    const auto grow = hasTriples(image.format) ? MaskGrowByColour : MaskGrowByColourYuyv;
+    grow(image, cornersClampedInto(rect, image.size),
+         gateOf(skin, {tolerance, kGrownChroma, kGrownChroma}), mask);
+  };
+  const auto [forehead, neck] = surroundingsOf(box, face);
+  growInto(forehead, tolerances.forehead);
+  growInto(neck, tolerances.neck);
+}
+
+FaceMaskStatus FaceMaskSynthesizeWithBins(MemoryManager* memory, const MaskImage& image,
+                                          const FaceMaskFaceInfo& face, int binsPerChannel,
+                                          MaskColourHistogramPairSet& bins, MaskRaster<>& mask) {
+  MaskRaster<> drawn = MaskRasterCreate(memory, image.size);
+  FaceMaskSynthesize(image, face, drawn);
+  const auto status = MaskColourHistogramPair(memory, image, drawn, {}, binsPerChannel, bins);
+  if (status == FaceMaskOk) mask = std::move(drawn);
+  return status;
+}
+
+}  // namespace lowlux::facemask
