@@ -28,9 +28,9 @@ struct Setting {
 
 // No tuning row of pipeline B turns the block denoiser on, so the last setting does.
 constexpr Setting kSettings[] = {
-    {"capture A", kPipelineA, 1, 800, 0, 30},
+    {"capture A", kPipelineA, 1, 800, 0, 40},
     {"capture A, block denoiser on", kPipelineA, 1, 1600, 1, 60},
-    {"capture B", kPipelineB, 0, 800, 0, 30},
+    {"capture B", kPipelineB, 0, 800, 0, 40},
     {"capture B, block denoiser on", kPipelineB, 0, 1600, 1, 60},
 };
 
