@@ -7,7 +7,7 @@
 
 #include "base/log.h"
 #include "core/denoise/block_denoiser.h"
-#include "drova/nn_mask.h"
+#include "drova/mask/nn_mask.h"
 #include "gloaming/control/engine.h"
 #include "pipelines/faces/face_search.h"
 #include "pipelines/faces/neural_mask.h"
@@ -82,7 +82,8 @@ Result mergeReferenceGroup(Capture& capture) {
   if (!face) return mergeAroundPortrait(capture, std::nullopt);
 
   OwnedPlane<u8> mask(memory, capture.size);
-  if (const Result failure = ComputeNnMask(memory, first, mask, face->lfaceOrient)) return failure;
+  if (const Result failure = drova::ComputeNnMask(memory, first, mask, face->lfaceOrient))
+    return failure;
   return mergeAroundPortrait(capture, Portrait{*face, std::move(mask)});
 }
 

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "core/fusion/frame_blend.h"
-#include "drova/nn_mask.h"
+#include "drova/mask/nn_mask.h"
 #include "imagelib/box_filter.h"
 #include "imagelib/resize_bilinear.h"
 
@@ -18,7 +18,7 @@ void computeNeuralMask(Capture& capture) {
   if (capture.traits.road.findsFaces || capture.faceList.count == 0) return;
   const OrientationCode orientation = orientationOf(capture.faceList.orientations[0]).value();
   const OwnedPlane<u8> mask(capture.memory, capture.size);
-  if (ComputeNnMask(capture.memory, capture.reference().image, mask, orientation) == kOk) {
+  if (drova::ComputeNnMask(capture.memory, capture.reference().image, mask, orientation) == kOk) {
     adoptNeuralMask(capture, mask);
   }
 }

@@ -1,0 +1,126 @@
+// What the layers work on: planes of floats, one for each channel.
+#pragma once
+
+#include <span>
+
+#include "base/memory/buffer.h"
+#include "drova/codes.h"
+#include "nn/border.h"
+
+namespace lowlux::drova {
+
+// An image ID is 0x00mnniii: the map's name i, its pond node n once that is planned, and a mark m.
+inline constexpr u32 kNameBits = 0xFFF;
+inline constexpr u32 kNodeBits = 0xFF000;
+inline constexpr u32 kMarkBits = 0xF00000;
+inline constexpr int kNodeShift = 12;
+inline constexpr u32 DROVA_IMG_NET_OUTPUT = 0x700000;
+
+// Values of iImgDims.
+inline constexpr i32 kVector = 1;  // of iImgWth values
+inline constexpr i32 kMatrix = 2;  // iImgHgt rows of them
+inline constexpr i32 kMap = 3;
+
+// Refers to a feature map. Rows have no gaps between them.
+struct PST_DROVAIMG {
+  i32 iImgDims = kMap;
+  u32 iImgID = 0;
+  i32 iImgChnl = 0;
+  i32 iImgHgt = 0;
+  i32 iImgWth = 0;
+  i32 iImgPitch = 0;  // floats from one channel to the next
+  float* pfImgData = nullptr;
+
+  // With the usual pitch, a multiple of 4.
+  static PST_DROVAIMG of(nn::Shape shape, i32 dims = kMap, u32 id = 0) {
+    const i32 pitch = clampTo<i32>(roundUp(shape.size().area(), 4));
+    return {dims, id, shape.channels, shape.height, shape.width, pitch};
+  }
+
+  u32 name() const { return iImgID & kNameBits; }
+  u32 node() const { return (iImgID & kNodeBits) >> kNodeShift; }
+  bool isNetOutput() const { return (iImgID & kMarkBits) == DROVA_IMG_NET_OUTPUT; }
+
+  bool isVector() const { return iImgDims == kVector; }
+  nn::Shape shape() const { return {iImgChnl, iImgHgt, iImgWth}; }
+  Size size() const { return {iImgWth, iImgHgt}; }
+  // The floats that its buffer must hold.
+  i64 need() const { return i64{iImgPitch} * iImgChnl; }
+
+  nn::Tensor<float> tensor() const { return {pfImgData, shape(), iImgPitch}; }
+  // Only the axes that iImgDims speaks of.
+  nn::Tensor<float> axes() const {
+    if (isVector()) return {pfImgData, {1, 1, iImgWth}};
+    return iImgDims == kMatrix ? nn::Tensor<float>(pfImgData, {1, iImgHgt, iImgWth}) : tensor();
+  }
+  // A plane for all that has a coefficient of its own: a map's channels, a vector's values.
+  nn::Tensor<float> items() const {
+    return isVector() ? nn::Tensor<float>(pfImgData, {iImgWth, 1, 1}) : tensor();
+  }
+};
+
+using PST_DROVATENSOR = std::span<const PST_DROVAIMG>;
+using PST_DROVAVECT = std::span<const float>;
+
+// Weights, row after row.
+struct PST_DROVAMAT {
+  i32 iKnlMatHgt = 0;
+  i32 iKnlMatWth = 0;
+  const float* pfMatData = nullptr;
+};
+
+// Uncleared floats from the heap; their destruction is the dvFastFree_Align16Byte. Throws
+// std::bad_alloc.
+inline Buffer<float> dvFastMalloc_Align16Byte(i64 floats) {
+  static_assert(kMemoryAlignment % 16 == 0);
+  return {nullptr, static_cast<std::size_t>(floats)};
+}
+
+// An uncleared map that lives for one call.
+class ScratchMap : public nn::Tensor<float> {
+ public:
+  explicit ScratchMap(nn::Shape extent)
+      : Tensor(nullptr, extent), values_(dvFastMalloc_Align16Byte(extent.count())) {
+    data = values_.data();
+  }
+
+ private:
+  Buffer<float> values_;
+};
+
+inline constexpr u32 DROVA_PAD_CONSTANT = 0;
+inline constexpr u32 DROVA_PAD_REPLICATE = 1;
+
+struct PST_DROVAPAD {
+  i32 iPadTop = 0;
+  i32 iPadBottom = 0;
+  i32 iPadLeft = 0;
+  i32 iPadRight = 0;
+  u32 enPadType = DROVA_PAD_CONSTANT;
+  i32 enPadTerm = 0;  // 1: the layer applies the pads
+  float fPadValue = 0;
+
+  nn::Pads pads() const { return {iPadTop, iPadLeft, iPadBottom, iPadRight}; }
+  nn::Pads appliedPads() const { return enPadTerm == 1 ? pads() : nn::Pads{}; }
+  bool isZero() const { return !pads().anyPositive() && !pads().anyNegative(); }
+  nn::Outside<float> outside() const {
+    return {enPadType == DROVA_PAD_REPLICATE ? Border::kRepeat : Border::kConstant, fPadValue};
+  }
+};
+
+inline constexpr Result kErrPadNull = 290;
+inline constexpr Result kErrPadRecord = 292;
+
+// kErrPadRecord, after a message, for an unknown type or a negative pad.
+Result checkPad(const PST_DROVAPAD& pad);
+
+// `dst` is `src` with the pads around it. When all four are 0 nothing is written. The second form
+// logs nothing.
+Result dvPadFeatureMap(nn::ConstTensor<float> src, const PST_DROVAPAD& pad, nn::Tensor<float> dst);
+Result dvMakeBorder3D_neon(nn::ConstTensor<float> src, const PST_DROVAPAD& pad,
+                           nn::Tensor<float> dst);
+
+// One value of `bias` for each channel.
+void dvAddChannelBias_neon(nn::Tensor<float> map, const float* bias);
+
+}  // namespace lowlux::drova

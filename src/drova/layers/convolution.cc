@@ -1,0 +1,208 @@
+#include "drova/layers/convolution.h"
+
+#include <optional>
+
+#include "nn/convolution.h"
+#include "nn/dense.h"
+#include "nn/strided_copy.h"
+
+namespace lowlux::drova {
+namespace {
+
+Result checkExtents(const PST_DROVAIMG& in, const PST_DROVACONVPARAM& param,
+                    const PST_DROVAIMG& out) {
+  const nn::Pads pads = param.stConvPad.pads();
+  if (in.iImgWth < 1 || in.iImgHgt < 1) {
+    return fail(kErrConvParam, "width: %d,  height: %d\n", in.iImgWth, in.iImgHgt);
+  }
+  if (param.iKnlW < 1 || param.iKnlH < 1) {
+    return fail(kErrConvParam, "k_width: %d, k_height: %d \n", param.iKnlW, param.iKnlH);
+  }
+  if (pads.anyNegative() || (pads.anyPositive() && param.stConvPad.enPadTerm != 1)) {
+    return fail(kErrConvParam, "pad_w_lft: %d, pad_w_rgt: %d, pad_h_top: %x, pad_h_dwn: %x  \n",
+                pads.left, pads.right, pads.top, pads.bottom);
+  }
+  if (out.tensor().empty()) {
+    return fail(kErrConvParam, "output_num: %d, iOutImgH: %d, iOutImgW: %x  \n", out.iImgChnl,
+                out.iImgHgt, out.iImgWth);
+  }
+  if (param.iStride_w < 1 || param.iStride_h < 1) {
+    return fail(kErrConvParam, "stride_w: %d, stride_h: %d \n", param.iStride_w, param.iStride_h);
+  }
+  return kOk;
+}
+
+Result checkGroups(int groups, int inputs, int outputs) {
+  if (groups < 1 || groups > outputs || groups > inputs) {
+    return fail(kErrConvParam, "iGroupNum: %d, channel_num: %d,  output_num: %d\n", groups, inputs,
+                outputs);
+  }
+  if (inputs % groups == 0 && outputs % groups == 0) return kOk;
+  return fail(kErrConvParam, "%d, %d \n", inputs % groups, outputs % groups);
+}
+
+Result checkWindow(Size in, const PST_DROVACONVPARAM& param, Size out) {
+  const nn::Window window = param.window();
+  const auto [dilationW, dilationH] = window.dilation;
+  if (const Size rule = param.outputSize(in); out != rule) {
+    return fail(kErrConvParam, "iOutImgH: %d, iOutImgH_: %d, iOutImgW: %d, iOutImgW_: %d \n",
+                out.height, rule.height, out.width, rule.width);
+  }
+  if (dilationH < 1 || dilationW < 1) {
+    return fail(kErrConvParam, "iDilation_h: %d, iDilation_w: %d \n", dilationH, dilationW);
+  }
+  const Size reach = window.reach();
+  const Size padded = window.pads.around(in);
+  if (padded.height < reach.height || padded.width < reach.width) {
+    return fail(kErrConvParam, "size_h_c: %d, size_h_p: %d, size_w_c: %d, size_w_p: %d   \n",
+                reach.height, padded.height, reach.width, padded.width);
+  }
+  const bool evenRows = param.iKnlH % 2 == 0 && dilationH > 1;
+  if (!evenRows && (param.iKnlW % 2 == 1 || dilationW == 1)) return kOk;
+  return fail(kErrConvParam,
+              "iDilation_h: %d, iDilation_w: %d, (k_height / 2): %d, (k_width  / 2): %d   \n",
+              dilationH, dilationW, !evenRows, param.iKnlW % 2);
+}
+
+Result checkAppliedPad(const PST_DROVAPAD& pad) { return pad.isZero() ? kOk : checkPad(pad); }
+
+Result convolveWith(const DirectConvolution* kernel, const PST_DROVACONVTASK& task,
+                    const PST_DROVACONVPARAM& param, Execution how) {
+  if (!kernel) {
+    try {
+      return dvConvGeneral_neon(task, param);
+    } catch (const std::bad_alloc&) {
+      return dvConvScalar_c(task, param);
+    }
+  }
+  if (const Result failure = checkAppliedPad(param.stConvPad)) return failure;
+  return how.inBlocks(task.output.channels, [&](Range channels) {
+    (*kernel)(task.outputs(channels), param.stConvPad);
+    return kOk;
+  });
+}
+
+}  // namespace
+
+Size PST_DROVACONVPARAM::outputSize(Size input) const {
+  const auto side = [](int room, int stride) { return (stride == 0 ? 0 : room / stride) + 1; };
+  const Size padded = stConvPad.pads().around(input);
+  const Size reach = window().reach();
+  return {side(padded.width - reach.width, iStride_w),
+          side(padded.height - reach.height, iStride_h)};
+}
+
+Result crvParamCheck(const PST_DROVAIMG& in, const PST_DROVACONVPARAM& param,
+                     const PST_DROVAIMG& out) {
+  if (!in.pfImgData || !param.stKnlMat.pfMatData || !out.pfImgData) {
+    return fail(kErrConvNull, " %p %p %p ", address(in.pfImgData),
+                address(param.stKnlMat.pfMatData), address(out.pfImgData));
+  }
+  if (param.iBiasTerm == 1 && !param.stBias.data()) {
+    return fail(kErrConvNull, "bias: %p,  iBiasTerm: %d \n", address(nullptr), param.iBiasTerm);
+  }
+  if (const Result failure = checkExtents(in, param, out)) return failure;
+  if (const Result failure = checkGroups(param.iGroupNum, in.iImgChnl, out.iImgChnl)) {
+    return failure;
+  }
+  return checkWindow(in.size(), param, out.size());
+}
+
+Result dvConvGroups(const PST_DROVAIMG& in, const PST_DROVACONVPARAM& param,
+                    const PST_DROVAIMG& out, Execution how) {
+  if (const Result failure = crvParamCheck(in, param, out)) {
+    return logged(failure, how.portable() ? "crvParamCheck Err: %x \n" : "%x \n");
+  }
+  const int groups = param.iGroupNum;
+  const PST_DROVACONVTASK layer{in.tensor(),
+                                filtersOf(param.stKnlMat, param.stBias, param.iBiasTerm),
+                                in.iImgChnl / groups * param.window().kernel.area(), out.tensor()};
+  if (groups == in.iImgChnl && groups == out.iImgChnl) how.iTaskMode = kOnCallingThread;
+  for (int g = 0; g < groups; ++g) {
+    const PST_DROVACONVTASK task = layer.group(g, groups);
+    const Result result =
+        how.portable() ? dvConvScalar_c(task, param) : dvConvSelectKernel(task, param, how);
+    if (result != kOk) return logged(result);
+  }
+  return kOk;
+}
+
+Result dvConvGlobal(const PST_DROVAIMG& in, const PST_DROVACONVPARAM& param,
+                    const PST_DROVAIMG& out) {
+  if (param.window().kernel != in.size()) {
+    return fail(kErrConvGlobalSize,
+                "input size or kernel error iKnlSize_h: %d,  iInpImgHgt: %d, iKnlSize_w: %d, "
+                "iInpImgWth: %d \n",
+                param.iKnlH, in.iImgHgt, param.iKnlW, in.iImgWth);
+  }
+  if (out.need() < in.iImgChnl ||
+      i64{param.stKnlMat.iKnlMatHgt} * param.stKnlMat.iKnlMatWth < in.shape().count() ||
+      (param.iBiasTerm == 1 && std::ssize(param.stBias) < in.iImgChnl)) {
+    return kErrConvGlobalSize;
+  }
+  nn::dotPlanes(in.tensor(), filtersOf(param.stKnlMat, param.stBias, param.iBiasTerm),
+                {out.pfImgData, {in.iImgChnl, 1, 1}});
+  return kOk;
+}
+
+Result dvConvSelectKernel(const PST_DROVACONVTASK& task, const PST_DROVACONVPARAM& param,
+                          Execution how) {
+  return param.iKnlH == param.iKnlW ? dvConvDirect_neon(task, param, how)
+                                    : dvConvTasks_neon(task, param, how);
+}
+
+Result dvConvDirect_neon(const PST_DROVACONVTASK& task, const PST_DROVACONVPARAM& param,
+                         Execution how) {
+  return convolveWith(kernelFor(dvConvKernelTable, param.window()), task, param, how);
+}
+
+Result dvConvTasks_neon(const PST_DROVACONVTASK& task, const PST_DROVACONVPARAM& param,
+                        Execution how) {
+  return convolveWith(kernelFor(kLineKernels, param.window()), task, param, how);
+}
+
+void DirectConvolution::operator()(const PST_DROVACONVTASK& task, const PST_DROVAPAD& pad) const {
+  nn::convolve(task.input, task.filters, shape.window(pad.pads()), 1, pad.outside(), task.output);
+}
+
+Result dvConvGeneral_neon(const PST_DROVACONVTASK& task, const PST_DROVACONVPARAM& param) {
+  const ScratchMap columns(
+      {clampTo<int>(task.weightsPerOutput), task.output.height, task.output.width});
+  if (const Result failure = dvIm2Col(task.input, param, columns)) return failure;
+  dvConv1x1S1_neon({columns, {task.filters.weights}, task.weightsPerOutput, task.output});
+  if (task.filters.bias) dvAddChannelBias_neon(task.output, task.filters.bias);
+  return kOk;
+}
+
+Result dvConvScalar_c(const PST_DROVACONVTASK& task, const PST_DROVACONVPARAM& param) {
+  if (const Result failure = checkAppliedPad(param.stConvPad)) return failure;
+  nn::convolve(task.input, task.filters, param.window(), 1, param.stConvPad.outside(), task.output);
+  return kOk;
+}
+
+Result dvIm2Col(nn::ConstTensor<float> in, const PST_DROVACONVPARAM& param,
+                nn::Tensor<float> columns) {
+  if (!in.data || !columns.data) return logged(kErrIm2ColNull);
+  std::optional<ScratchMap> padded;
+  if (!param.stConvPad.isZero()) {
+    const Size size = param.stConvPad.pads().around(in.size());
+    padded.emplace(nn::Shape{in.channels, size.height, size.width});
+    if (const Result failure = dvMakeBorder3D_neon(in, param.stConvPad, *padded)) {
+      return fail(failure, "[ERROR] dvMakeBorder3D_neon\n");
+    }
+    in = *padded;
+  }
+  const std::array<std::ptrdiff_t, 3> steps = {0, i64{in.rowPitch} * param.iStride_h,
+                                               param.iStride_w};
+  for (int tap = 0; tap < columns.channels; ++tap) {
+    const int kx = tap % param.iKnlW;
+    const int ky = tap / param.iKnlW % param.iKnlH;
+    const float* first =
+        &in.at(tap / param.iKnlW / param.iKnlH, ky * param.iDilation_h, kx * param.iDilation_w);
+    const nn::Tensor<float> plane = columns.slice({tap, tap + 1});
+    nn::copyStrided(nn::Strided<const float>{first, steps}, nn::strided(plane), plane.shape());
+  }
+  return kOk;
+}
+
+}  // namespace lowlux::drova

@@ -1,0 +1,89 @@
+#pragma once
+
+#include "drova/execution.h"
+#include "drova/layers/filter_task.h"
+
+namespace lowlux::drova {
+
+struct PST_DROVACONVPARAM {
+  i32 iKnlH = 1;
+  i32 iKnlW = 1;
+  i32 iStride_h = 1;
+  i32 iStride_w = 1;
+  i32 iDilation_h = 1;
+  i32 iDilation_w = 1;
+  i32 iBiasTerm = 0;    // 1: with stBias
+  i32 iGlobalConv = 0;  // 1: the layer is a dvConvGlobal
+  i32 iGroupNum = 1;
+  PST_DROVAPAD stConvPad = {};
+  PST_DROVAMAT stKnlMat = {};  // [output][input of its group][ky][kx]
+  PST_DROVAVECT stBias = {};
+
+  nn::Window window() const {
+    return {{iKnlW, iKnlH}, {iStride_w, iStride_h}, {iDilation_w, iDilation_h}, stConvPad.pads()};
+  }
+  // The size of the output. A stride of 0 gives a side of 1.
+  Size outputSize(Size input) const;
+};
+
+inline constexpr Result kErrConvNull = 2;
+inline constexpr Result kErrConvMemory = 3;
+inline constexpr Result kErrConvParam = 4;
+inline constexpr Result kErrConvGlobalSize = 100;
+inline constexpr Result kErrIm2ColNull = 514;
+
+// The layer: checks, then one convolution for each group.
+Result dvConvGroups(const PST_DROVAIMG& in, const PST_DROVACONVPARAM& param,
+                    const PST_DROVAIMG& out, Execution how);
+Result crvParamCheck(const PST_DROVAIMG& in, const PST_DROVACONVPARAM& param,
+                     const PST_DROVAIMG& out);
+
+// Each plane times a kernel of its own size, into a vector of one value for each channel.
+Result dvConvGlobal(const PST_DROVAIMG& in, const PST_DROVACONVPARAM& param,
+                    const PST_DROVAIMG& out);
+
+// One group of a checked layer.
+using PST_DROVACONVTASK = FilterTask;
+
+// The ways to compute it, which agree to rounding. The first chooses among the others.
+Result dvConvSelectKernel(const PST_DROVACONVTASK& task, const PST_DROVACONVPARAM& param,
+                          Execution how);
+// In tasks, with the shape's kernel in dvConvKernelTable or kLineKernels. Other shapes go on to the
+// general convolution, and from there to the scalar one if memory is short.
+Result dvConvDirect_neon(const PST_DROVACONVTASK& task, const PST_DROVACONVPARAM& param,
+                         Execution how);
+Result dvConvTasks_neon(const PST_DROVACONVTASK& task, const PST_DROVACONVPARAM& param,
+                        Execution how);
+// The weights times a matrix of columns; the bias comes last.
+Result dvConvGeneral_neon(const PST_DROVACONVTASK& task, const PST_DROVACONVPARAM& param);
+Result dvConvScalar_c(const PST_DROVACONVTASK& task, const PST_DROVACONVPARAM& param);
+
+// For any stride. Plane (c * iKnlH + ky) * iKnlW + kx of `columns` is what that tap sees of
+// channel c at each position of the output.
+Result dvIm2Col(nn::ConstTensor<float> in, const PST_DROVACONVPARAM& param,
+                nn::Tensor<float> columns);
+
+struct DirectConvolution {
+  KernelShape shape;
+  void operator()(const PST_DROVACONVTASK& task, const PST_DROVAPAD& pad = {}) const;
+};
+
+// clang-format off
+inline constexpr DirectConvolution
+    dvConv1x1S1_neon{{1, 1}},         dvConv2x2S1_neon{{2, 2}},         dvConv3x3S1_neon{{3, 3}},
+    dvConv3x3S1D2_neon{{3, 3, 1, 2}}, dvConv3x3S1D4_neon{{3, 3, 1, 4}}, dvConv3x3S1D8_neon{{3, 3, 1, 8}},
+    dvConv3x3S2_neon{{3, 3, 2}},      dvConv4x4S4_neon{{4, 4, 4}},      dvConv5x5S1_neon{{5, 5}},
+    dvConv5x5S2_neon{{5, 5, 2}},      dvConv7x7S1_neon{{7, 7}},         dvConv7x7S2_neon{{7, 7, 2}},
+    dvConv1x3S1_neon{{1, 3}},         dvConv1x5S1_neon{{1, 5}},         dvConv1x7S1_neon{{1, 7}},
+    dvConv3x1S1_neon{{3, 1}},         dvConv5x1S1_neon{{5, 1}},         dvConv7x1S1_neon{{7, 1}};
+// clang-format on
+
+inline constexpr DirectConvolution dvConvKernelTable[] = {
+    dvConv1x1S1_neon,   dvConv2x2S1_neon,   dvConv3x3S1_neon, dvConv3x3S1D2_neon,
+    dvConv3x3S1D4_neon, dvConv3x3S1D8_neon, dvConv3x3S2_neon, dvConv4x4S4_neon,
+    dvConv5x5S1_neon,   dvConv5x5S2_neon,   dvConv7x7S1_neon, dvConv7x7S2_neon};
+inline constexpr DirectConvolution kLineKernels[] = {dvConv1x3S1_neon, dvConv1x5S1_neon,
+                                                     dvConv1x7S1_neon, dvConv3x1S1_neon,
+                                                     dvConv5x1S1_neon, dvConv7x1S1_neon};
+
+}  // namespace lowlux::drova

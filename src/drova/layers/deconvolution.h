@@ -1,0 +1,81 @@
+// The transposed convolution: every input value adds a weighted kernel to the output.
+#pragma once
+
+#include "drova/execution.h"
+#include "drova/layers/filter_task.h"
+#include "drova/layers/framework.h"
+#include "nn/deconvolution.h"
+
+namespace lowlux::drova {
+
+struct PST_DROVADECONVPARAM {
+  i32 iKernelHgt = 1;
+  i32 iKernelWth = 1;
+  i32 iStrideHgt = 1;
+  i32 iStrideWth = 1;
+  i32 iDilationHgt = 1;
+  i32 iDilationWth = 1;
+  i32 iBiasTerm = 0;  // 1: with stBiasVect
+  i32 iGroup = 1;
+  i32 iFramework = DROVA_FRAMEWORK_AA;
+  PST_DROVAPAD stPad = {};  // what is cut off the full result
+  PST_DROVAMAT stKnlMat = {};
+  PST_DROVAVECT stBiasVect = {};
+
+  // Of the full result.
+  nn::Window window() const {
+    return {{iKernelWth, iKernelHgt}, {iStrideWth, iStrideHgt}, {iDilationWth, iDilationHgt}};
+  }
+  nn::WeightOrder order() const {
+    return iFramework == DROVA_FRAMEWORK_AA ? nn::WeightOrder::kInputFirst
+                                            : nn::WeightOrder::kOutputFirst;
+  }
+};
+
+inline constexpr Result DROVA_ERR_DECONV_MALLOC = 531;
+inline constexpr Result DROVA_ERR_DECONV_PARAM = 532;
+
+Result dvDeconv(const PST_DROVAIMG& in, const PST_DROVADECONVPARAM& param, const PST_DROVAIMG& out,
+                Execution how);
+
+// One group of a checked layer.
+using PST_DROVADECONVTASK = FilterTask;
+
+// In tasks with the shape's kernel in dvDeconvKernelTable; else, without dilation, as a product.
+Result dvDeconvGroup_neon(const PST_DROVADECONVTASK& task, const PST_DROVADECONVPARAM& param,
+                          Execution how);
+
+// Into the order [group][output][input][ky][kx], which the specialised kernels read.
+Result dvDeconvReorderKernel(const float* weights, nn::WeightOrder order,
+                             const nn::KernelCounts& counts, float* dst);
+
+// `dst` is `src` without the pads.
+Result dvCutBorder(nn::ConstTensor<float> src, const PST_DROVAPAD& pad, nn::Tensor<float> dst);
+
+// z = x * y, where a plane of the last two is a row of the matrix and `x` has a row for each of z.
+void dvDeconvGemm_neon(const float* x, nn::ConstTensor<float> y, nn::Tensor<float> z);
+
+// Clears `dst`, then adds plane (c * rows + ky) * columns + kx of `taps` to that tap of the window
+// at each of its positions in channel c.
+void dvDeconvCol2Im(nn::ConstTensor<float> taps, const nn::Window& window, nn::Tensor<float> dst);
+
+// Writes the full result, from reordered weights.
+struct DirectDeconvolution {
+  KernelShape shape;
+  bool depthwise = false;
+  void operator()(const PST_DROVADECONVTASK& task) const;
+};
+
+inline constexpr DirectDeconvolution dvDeconvK2S2_neon{{2, 2, 2}};
+inline constexpr DirectDeconvolution dvDeconvK3S1_neon{{3, 3, 1}};
+inline constexpr DirectDeconvolution dvDeconvK3S2_neon{{3, 3, 2}};
+inline constexpr DirectDeconvolution dvDeconvK4S1_neon{{4, 4, 1}};
+inline constexpr DirectDeconvolution dvDeconvK4S2_neon{{4, 4, 2}};
+inline constexpr DirectDeconvolution dvDeconvK4S4_neon{{4, 4, 4}};
+inline constexpr DirectDeconvolution dvDeconvDwK4S2_neon{{4, 4, 2}, true};
+
+inline constexpr DirectDeconvolution dvDeconvKernelTable[] = {dvDeconvK2S2_neon, dvDeconvK3S1_neon,
+                                                              dvDeconvK3S2_neon, dvDeconvK4S1_neon,
+                                                              dvDeconvK4S2_neon, dvDeconvK4S4_neon};
+
+}  // namespace lowlux::drova

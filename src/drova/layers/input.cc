@@ -1,0 +1,175 @@
+#include "drova/layers/input.h"
+
+#include <cstdio>
+
+#include "base/owned_plane.h"
+#include "nn/strided_copy.h"
+
+namespace lowlux::drova {
+namespace {
+
+struct Conversion {
+  u32 code;
+  int bytesPerPixel;
+  int planes;
+  std::array<int, 4> bytes;  // of each plane; for grey from colour, of red, green and blue
+
+  bool weighs() const { return planes == 1 && bytesPerPixel > 1; }
+};
+
+constexpr Conversion kConversions[] = {
+    {kPixelRgb, 3, 3, {0, 1, 2}},
+    {kPixelBgr, 3, 3, {0, 1, 2}},
+    {kPixelGrey, 1, 1, {0}},
+    {kPixelRgbx, 4, 4, {0, 1, 2, 3}},
+    {pixelConversion(kPixelBgr, kPixelRgb), 3, 3, {2, 1, 0}},
+    {pixelConversion(kPixelGrey, kPixelRgb), 1, 3, {0, 0, 0}},
+    {pixelConversion(kPixelRgbx, kPixelRgb), 4, 3, {0, 1, 2}},
+    {pixelConversion(kPixelRgb, kPixelBgr), 3, 3, {2, 1, 0}},
+    {pixelConversion(kPixelGrey, kPixelBgr), 1, 3, {0, 0, 0}},
+    {pixelConversion(kPixelRgbx, kPixelBgr), 4, 3, {2, 1, 0}},
+    {pixelConversion(kPixelRgb, kPixelGrey), 3, 1, {0, 1, 2}},
+    {pixelConversion(kPixelBgr, kPixelGrey), 3, 1, {2, 1, 0}},
+    {pixelConversion(kPixelRgbx, kPixelGrey), 4, 1, {0, 1, 2}},
+};
+
+void convertRow(const u8* pixel, const Conversion& conversion, int plane, std::span<float> row) {
+  const auto [red, green, blue, unused] = conversion.bytes;
+  for (float& value : row) {
+    value = conversion.weighs() ? (77 * pixel[red] + 150 * pixel[green] + 29 * pixel[blue]) >> 8
+                                : pixel[conversion.bytes[plane]];
+    pixel += conversion.bytesPerPixel;
+  }
+}
+
+// Two neighbours and their weights, which add up to 2048.
+struct Taps {
+  int first;
+  int second;
+  i32 firstWeight;
+  i32 secondWeight;
+};
+
+std::vector<Taps> tapsFor(int srcLength, int dstLength) {
+  std::vector<Taps> taps;
+  for (int i = 0; i < dstLength; ++i) {
+    const float place = static_cast<float>((i + 0.5) * (double(srcLength) / dstLength) - 0.5);
+    const int whole = truncateTo<int>(place);
+    const int second = std::min(whole + 1, srcLength - 1);
+    const float share = whole < srcLength - 1 ? place - whole : 1;
+    taps.push_back({std::max(second - 1, 0), second, roundTo<i16>((1 - share) * 2048),
+                    roundTo<i16>(share * 2048)});
+  }
+  return taps;
+}
+
+Result copyPlanes(const CallerImage& image, const PST_DROVAIMG& out, Execution how) {
+  const auto [channels, height, width] = image.shape;
+  if (image.shape.size() != out.size()) {
+    return how.portable()
+               ? fail(DROVA_ERR_INVALID_PARAM, "Not Support DROVA_PIXEL_R_G_B with resize. \n")
+               : fail(DROVA_ERR_INVALID_PARAM,
+                      "Not Support DROVA_PIXEL_R_G_B with resize.(InW:%d, OutW:%d, InH:%d, "
+                      "OutH:%d) \n",
+                      width, out.iImgWth, height, out.iImgHgt);
+  }
+  if (channels < out.iImgChnl) return kErrConvertSize;
+  const auto copyFrom = [&](const auto* values) {
+    nn::copyStrided(nn::strided(nn::Tensor(values, out.shape())), nn::strided(out.tensor()),
+                    out.shape());
+  };
+  if (image.dataType == DROVA_DATA_F32) {
+    copyFrom(static_cast<const float*>(image.data));
+  } else if (image.dataType == DROVA_DATA_U8) {
+    copyFrom(static_cast<const u8*>(image.data));
+  } else {
+    return DROVA_ERR_INVALID_PARAM;
+  }
+  return kOk;
+}
+
+Result convertPixels(const CallerImage& image, u32 code, const PST_DROVAIMG& out) {
+  const auto [channels, height, width] = image.shape;
+  const Plane pixels(static_cast<const u8*>(image.data), width * channels, height,
+                     width * channels);
+  if (image.shape.size() == out.size()) return dvConvertInputPixels(pixels, code, out);
+  const OwnedPlane<u8> resized(nullptr, {out.iImgWth * std::max(channels, 0), out.iImgHgt});
+  if (const Result failure = dvResizeImgU8(pixels, channels, resized)) return failure;
+  return dvConvertInputPixels(resized, code, out);
+}
+
+}  // namespace
+
+Result dvInpImg(const PST_DROVAINPIMGPARAM& param, const PST_DROVAIMG& out, Execution how) {
+  if (!param.image.data || !out.pfImgData) return kErrConvertNull;
+  const Result result = param.iPixelFormat == DROVA_PIXEL_R_G_B
+                            ? copyPlanes(param.image, out, how)
+                            : convertPixels(param.image, param.iPixelFormat, out);
+  if (result != kOk) return result;
+  return logged(dvSubMeanAndNorm(out, param.meanAndNorm, how), "dvSubMeanAndNorm_neon Err: %x \n");
+}
+
+Result dvConvertInputPixels(ConstPlane<u8> pixels, u32 code, const PST_DROVAIMG& out) {
+  const Conversion* conversion = std::ranges::find(kConversions, code, &Conversion::code);
+  if (conversion == std::end(kConversions)) return kOk;
+  if (pixels.size() != Size{out.iImgWth * conversion->bytesPerPixel, out.iImgHgt} ||
+      conversion->planes != out.iImgChnl) {
+    return kErrConvertSize;
+  }
+  if (!pixels.data || !out.pfImgData) return kErrConvertNull;
+  for (int c = 0; c < out.iImgChnl; ++c) {
+    for (int y = 0; y < out.iImgHgt; ++y) {
+      convertRow(pixels.row(y), *conversion, c, {out.tensor().row(c, y), std::size_t(out.iImgWth)});
+    }
+  }
+  return kOk;
+}
+
+Result dvResizeImgU8(ConstPlane<u8> src, int channels, Plane<u8> dst) {
+  if (!src.data || !dst.data) return kErrResizeU8Null;
+  if (channels != 1 && channels != 3 && channels != 4) {
+    std::printf("input_channel = %d : not implemented!\n", channels);
+    return kErrResizeU8Size;
+  }
+  if (src.width < 2 * channels || src.height < 2) return kErrResizeU8Size;
+  resizeBytesLinearly(src, channels, dst);
+  return kOk;
+}
+
+void resizeBytesLinearly(ConstPlane<u8> src, int channels, Plane<u8> dst) {
+  const std::vector<Taps> columns = tapsFor(src.width / channels, dst.width / channels);
+  const std::vector<Taps> rows = tapsFor(src.height, dst.height);
+  for (int y = 0; y < dst.height; ++y) {
+    u8* out = dst.row(y);
+    for (const Taps& column : columns) {
+      for (int c = 0; c < channels; ++c) {
+        const auto across = [&](int row) {
+          return (src.at(column.first * channels + c, row) * column.firstWeight +
+                  src.at(column.second * channels + c, row) * column.secondWeight) >>
+                 4;
+        };
+        *out++ = clampTo<u8>(((across(rows[y].first) * rows[y].firstWeight >> 16) +
+                              (across(rows[y].second) * rows[y].secondWeight >> 16) + 2) >>
+                             2);
+      }
+    }
+  }
+}
+
+Result dvSubMeanAndNorm(const PST_DROVAIMG& map, const MeanAndNorm& values, Execution how) {
+  const bool subtracts = values.iMeanFlag == 1;
+  const bool scales = values.iNormFlag == 1;
+  if ((!how.portable() && values.iMeanNormMode != kPerChannel) ||
+      (subtracts && std::ssize(values.pfMean) < map.iImgChnl) ||
+      (scales && std::ssize(values.pfNorm) < map.iImgChnl)) {
+    return fail(kErrMeanNormShape, "Mean Norm Data Shape Err: %d \n", values.iMeanNormMode);
+  }
+  for (int c = 0; c < map.iImgChnl; ++c) {
+    const float mean = subtracts ? values.pfMean[c] : 0;
+    const float norm = scales ? values.pfNorm[c] : 1;
+    for (float& value : map.tensor().values(c)) value = norm * (value - mean);
+  }
+  return kOk;
+}
+
+}  // namespace lowlux::drova

@@ -1,0 +1,172 @@
+#include "drova/mask/prepare_input.h"
+
+#include "drova/mask/image_helpers.h"
+#include "drova/mask/nn_model.h"
+#include "kernels/turn.h"
+#include "toolkit/convert/converters.h"
+#include "toolkit/resize/fixed_step.h"
+#include "toolkit/resize/half_pixel.h"
+#include "toolkit/rotate/rotate.h"
+
+namespace lowlux::drova {
+namespace {
+
+Size beforeTurning(Size size, int angle) {
+  return angle == 90 || angle == 270 ? Size{size.height, size.width} : size;
+}
+
+Rect clipped(std::optional<Rect> box, const ImageRecord& image) {
+  return toolkit::clippedOrWhole(box, sizeOf(image));
+}
+
+Rect clippedInclusive(std::optional<Rect> box, const ImageRecord& image) {
+  if (box) box = exclusive(box->intersected({0, 0, image.i32Width - 1, image.i32Height - 1}));
+  return clipped(box, image);
+}
+
+ImageRecord bgrImageOf(Plane<u8> picture) {
+  return {kBgr24, picture.width / kColours, picture.height, {picture.data}, {picture.pitch}};
+}
+
+// Of a semi-planar image. Chroma starts with the pair that the rectangle's first pixel lies in.
+ImageRecord viewOf(ImageRecord image, const Rect& rect) {
+  image.ppu8Plane[0] = &lumaOf(image).at(rect.left, rect.top);
+  image.ppu8Plane[1] = &chromaOf(image).at(rect.left & ~1, rect.top / 2);
+  return withSize(image, rect.size());
+}
+
+Result prepareYuv(const toolkit::Converter& convert, MemoryManager* memory, int angle,
+                  const ImageRecord& source, const ImageRecord& destination, const Rect& rect) {
+  if (source.u32Format != convert.from || destination.u32Format != kBgr24 || rect.empty()) {
+    return kInvalidArgument;
+  }
+  const ImageRecord view = viewOf(source, rect);
+  const Size size = sizeOf(destination);
+  const Image resized = *wicken::imageCreate(memory, beforeTurning(size, angle), convert.from);
+  const Buffer<u8> scratch(memory, toolkit::halfPixelScratchBytes(resized.record.i32Width));
+  if (const Result failure = toolkit::ImgResizeNv21(scratch, &view, &resized.record))
+    return failure;
+  if (angle != 90 && angle != 180 && angle != 270) return convert(&resized.record, &destination);
+
+  const Image turned = *wicken::imageCreate(memory, size, convert.from);
+  toolkit::ImgRotatePlane(angle, lumaOf(resized.record), lumaOf(turned.record));
+  toolkit::ImgRotateUvPlane(angle, chromaOf(resized.record), chromaOf(turned.record));
+  return convert(&turned.record, &destination);
+}
+
+Result prepareYuvByArea(const toolkit::Converter& convert, MemoryManager* memory, int angle,
+                        const ImageRecord& source, const ImageRecord& destination, Rect rect) {
+  // The converters take whole blocks of 2 x 2 pixels.
+  rect.right -= rect.width() % 2;
+  rect.bottom -= rect.height() % 2;
+  if (source.u32Format != convert.from || destination.u32Format != kBgr24 || rect.empty()) {
+    return kInvalidArgument;
+  }
+  const ImageRecord view = viewOf(source, rect);
+  const OwnedPlane<u8> converted = newPicture(memory, rect.size());
+  const ImageRecord convertedImage = bgrImageOf(converted);
+  if (const Result failure = convert(&view, &convertedImage)) return failure;
+  const OwnedPlane<u8> resized = newPicture(memory, beforeTurning(sizeOf(destination), angle));
+  NnResizeRgb24(converted, resized);
+  return NnRotateInterleaved(angle, resized, lumaOf(destination), kColours);
+}
+
+template <typename Resize>
+Result prepareRgb(const ImageRecord& source, const ImageRecord& destination, bool hasBox,
+                  const Rect& rect, Resize resize) {
+  if (source.u32Format != kBgr24 || destination.u32Format != kBgr24 || rect.empty()) {
+    return kInvalidArgument;
+  }
+  if (hasBox || sizeOf(source) != sizeOf(destination)) {
+    return resize(cropPicture(lumaOf(source), rect), lumaOf(destination));
+  }
+  copyPlane(lumaOf(source), lumaOf(destination));
+  return kOk;
+}
+
+Result prepareAndTurnRgb(PrepareRgbInput* prepare, MemoryManager* memory, int angle,
+                         const ImageRecord& source, const ImageRecord& destination,
+                         std::optional<Rect> box) {
+  const OwnedPlane<u8> resized = newPicture(memory, beforeTurning(sizeOf(destination), angle));
+  if (const Result failure = prepare(memory, source, bgrImageOf(resized), box)) return failure;
+  return NnRotateInterleaved(angle, resized, lumaOf(destination), kColours);
+}
+
+}  // namespace
+
+Result NnModelPrepareInput(const ImageRecord& source, std::optional<Rect> box, int angle,
+                           const NnModelContext& context, u8* input) {
+  if (!input) return kInvalidArgument;
+  const auto [width, height] = context.config.size;
+  const ImageRecord destination = bgrImageOf({input, kColours * width, height, kColours * width});
+  const int kind = NnModelGetKind(context.id);
+  const bool byArea = kind >= 1 && kind <= kFaceTwoStage;
+  return reportingOutOfMemory([&] {
+    switch (source.u32Format) {
+      case kNv21:
+        return (byArea ? NnPrepareNv21InputArea : NnPrepareNv21Input)(context.memory, angle, source,
+                                                                      destination, box);
+      case kNv12:
+        return (byArea ? NnPrepareNv12InputArea : NnPrepareNv12Input)(context.memory, angle, source,
+                                                                      destination, box);
+      default:
+        return prepareAndTurnRgb(byArea ? NnPrepareRgb24InputArea : NnPrepareRgb24Input,
+                                 context.memory, angle, source, destination, box);
+    }
+  });
+}
+
+Result NnPrepareNv21Input(MemoryManager* memory, int angle, const ImageRecord& source,
+                          const ImageRecord& destination, std::optional<Rect> box) {
+  return prepareYuv(toolkit::ImgNv21ToRgb24, memory, angle, source, destination,
+                    clipped(box, source));
+}
+
+Result NnPrepareNv12Input(MemoryManager* memory, int angle, const ImageRecord& source,
+                          const ImageRecord& destination, std::optional<Rect> box) {
+  return prepareYuv(toolkit::ImgNv12ToRgb24, memory, angle, source, destination,
+                    clipped(box, source));
+}
+
+Result NnPrepareNv21InputArea(MemoryManager* memory, int angle, const ImageRecord& source,
+                              const ImageRecord& destination, std::optional<Rect> box) {
+  return prepareYuvByArea(toolkit::ImgNv21ToRgb24, memory, angle, source, destination,
+                          clippedInclusive(box, source));
+}
+
+Result NnPrepareNv12InputArea(MemoryManager* memory, int angle, const ImageRecord& source,
+                              const ImageRecord& destination, std::optional<Rect> box) {
+  return prepareYuvByArea(toolkit::ImgNv12ToRgb24, memory, angle, source, destination,
+                          clippedInclusive(box, source));
+}
+
+Result NnPrepareRgb24Input(MemoryManager* memory, const ImageRecord& source,
+                           const ImageRecord& destination, std::optional<Rect> box) {
+  return prepareRgb(source, destination, box.has_value(), clipped(box, source),
+                    [&](Plane<u8> src, Plane<u8> dst) -> Result {
+                      const Buffer<u8> scratch(memory, i64{16} * destination.i32Width);
+                      return toolkit::ImgResizeRgb24(scratch, src, dst);
+                    });
+}
+
+Result NnPrepareRgb24InputArea(MemoryManager*, const ImageRecord& source,
+                               const ImageRecord& destination, std::optional<Rect> box) {
+  return prepareRgb(source, destination, box.has_value(), clippedInclusive(box, source),
+                    [](Plane<u8> src, Plane<u8> dst) {
+                      NnResizeRgb24(src, dst);
+                      return kOk;
+                    });
+}
+
+Result NnRotateInterleaved(int angle, ConstPlane<u8> src, Plane<u8> dst, int bytesPerPixel) {
+  constexpr std::array kTurns = {turnPlane<1, u8>, turnPlane<2, u8>, turnPlane<3, u8>,
+                                 turnPlane<4, u8>};
+  if (angle < 0 || angle > 360 || angle % 90 != 0 || bytesPerPixel < 1 ||
+      bytesPerPixel > std::ssize(kTurns)) {
+    return kInvalidArgument;
+  }
+  kTurns[bytesPerPixel - 1](src, dst, angle % 360);
+  return kOk;
+}
+
+}  // namespace lowlux::drova
