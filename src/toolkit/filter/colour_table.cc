@@ -18,7 +18,8 @@ u8 lookUp(const ImageRecord& image, const ColourTable& table, int x, int y) {
   const auto sample = [&](int plane, int column) {
     return image.ppu8Plane[plane][i64{y} * image.i32Pitch[plane] + column];
   };
-  const int pair = std::clamp(image.i32Width / 2 - 1, 0, x / 2);
+  const int lastPair = std::max(image.i32Width / 2 - 1, 0);  // serves an odd last pixel too
+  const int pair = std::min(x / 2, lastPair);
   return static_cast<u8>(
       table[(sample(0, x) >> 5) << 10 | (sample(1, pair) >> 3) << 5 | sample(2, pair) >> 3]);
 }
