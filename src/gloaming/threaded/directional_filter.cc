@@ -1,6 +1,8 @@
 #include "gloaming/threaded/directional_filter.h"
 
+#include <cmath>
 #include <functional>
+#include <limits>
 
 namespace lowlux::gloaming {
 namespace {
@@ -35,7 +37,8 @@ template <typename Value, typename Guide>
 void DirectionalStatsBands(const StageContext& context, ConstPlane<Value> values,
                            ConstPlane<Guide> guide, float noiseVariance, const FourLines& lines) {
   const Rect inner = interiorOf(values.size(), kLineRadius);
-  const float noise = kLineLength * noiseVariance * kLineLength;
+  const float noise = std::isnan(noiseVariance) ? std::numeric_limits<float>::infinity()
+                                                : kLineLength * noiseVariance * kLineLength;
   const int exactEnd = endOfExactHalves<Guide>(values.width);
   context.forRows({inner.top, inner.bottom}, [&](int y) {
     for (std::size_t d = 0; d < lines.size(); ++d) {

@@ -7,13 +7,16 @@ namespace lowlux::gloaming {
 namespace {
 
 constexpr int kTapReach = 2;
-constexpr float kLineNoise = 15.0f * 5 * 5;
+constexpr float kLineNoise =
+    15.0f * 5 * 5;  // a variance of 15, scaled as the spread of five samples
 
-// The rows whose sample x is the tap of pixel (x, y).
+// The rows whose sample x is the tap of pixel (first.x + x, first.y).
 template <typename T>
-auto tapRows(Plane<T> plane, FiveTaps taps, int y) {
+auto tapRows(Plane<T> plane, FiveTaps taps, Point<int> first) {
   std::array<T*, 5> rows;
-  for (int i = 0; i < 5; ++i) rows[i] = plane.row(y) + offsetOf(taps.points()[i], plane);
+  for (int i = 0; i < 5; ++i) {
+    rows[i] = &plane.at(first.x, first.y) + offsetOf(taps.points()[i], plane);
+  }
   return rows;
 }
 
@@ -32,11 +35,11 @@ void DirectionalTapFilter(const StageContext& context, ConstPlane<T> src, FiveTa
   const Rect inner = interiorOf(src.size(), kTapReach);
   if (inner.empty()) return;
   context.forRows({inner.top, inner.bottom}, [&](int y) {
-    const auto rows = tapRows(src, taps, y);
-    for (int x = inner.left; x < inner.right; ++x) {
+    const auto rows = tapRows(src, taps, {inner.left, y});
+    for (int x = 0; x < inner.width(); ++x) {
       int sum = 0;
       for (int i = 0; i < 5; ++i) sum += weights.weights[i] * rows[i][x];
-      dst.at(x, y) = static_cast<i16>((sum > 0 ? sum + 8 : sum - 8) / weights.divisor);
+      dst.at(inner.left + x, y) = static_cast<i16>((sum > 0 ? sum + 8 : sum - 8) / weights.divisor);
     }
   });
 }
@@ -46,9 +49,9 @@ void LineStatsThreaded(const StageContext& context, ConstPlane<T> src, ConstPlan
                        FiveTaps line, LinePlanes out) {
   const Rect inner = interiorOf(src.size(), kTapReach);
   context.forRows({inner.top, inner.bottom}, [&](int y) {
-    const auto samples = tapRows(src, line, y);
-    const auto derivatives = tapRows(derivative, line, y);
-    for (int x = inner.left; x < inner.right; ++x) {
+    const auto samples = tapRows(src, line, {inner.left, y});
+    const auto derivatives = tapRows(derivative, line, {inner.left, y});
+    for (int x = 0; x < inner.width(); ++x) {
       int sum = 0, squares = 0, total = 0;
       for (int i = 0; i < 5; ++i) {
         sum += samples[i][x];
@@ -56,8 +59,8 @@ void LineStatsThreaded(const StageContext& context, ConstPlane<T> src, ConstPlan
         total += derivatives[i][x];
       }
       const float spread = static_cast<float>(5 * squares - sum * sum);
-      out.weights.at(x, y) = rounded(spread / (kLineNoise + spread) * kFullLineWeight);
-      out.means.at(x, y) = rounded(static_cast<float>(total) * 0.2f);
+      out.weights.at(inner.left + x, y) = rounded(spread / (kLineNoise + spread) * kFullLineWeight);
+      out.means.at(inner.left + x, y) = rounded(static_cast<float>(total) * 0.2f);
     }
   });
   repeatIntoFrame(out, inner);

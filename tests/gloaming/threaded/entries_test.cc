@@ -132,8 +132,25 @@ TEST(DetailDenoise, CopiesWithoutNoiseAndRefusesOtherScales) {
   EXPECT_EQ(DetailDenoise10({}, nullptr, nullptr, values, self, dst, {3, 0}), kOk);
   EXPECT_TRUE(samePlanes(dst, values));
   // As its own guide the plane is signed, and so this flat.
-  EXPECT_EQ(DetailDenoise10({}, nullptr, nullptr, values, self, dst, {2, 1000}), kOk);
-  EXPECT_TRUE(samePlanes(dst, flatPlane<i16>({8, 8}, 0), 4));
+  for (const float variance : {1000.0f, NAN}) {
+    copyPlane(values, dst);
+    EXPECT_EQ(DetailDenoise10({}, nullptr, nullptr, values, self, dst, {2, variance}), kOk);
+    EXPECT_TRUE(samePlanes(dst, flatPlane<i16>({8, 8}, 0), 4));
+  }
+}
+
+TEST(DirectionalDetail, FavoursNoDirection) {
+  const auto turned = []<typename T>(const OwnedPlane<T>& plane) {
+    return drawPlane<T>(plane.size(),
+                        [&](int x, int y) { return plane.at(y, plane.width - 1 - x); });
+  };
+  const auto detailOf = [](const OwnedPlane<u8>& src) {
+    auto detail = flatPlane<i16>(src.size(), 0);
+    EXPECT_EQ(DirectionalDetail8({}, nullptr, nullptr, src, detail), kOk);
+    return detail;
+  };
+  const auto src = randomPlane<u8>({16, 16}, 0, 40);
+  EXPECT_TRUE(samePlanes(detailOf(turned(src)), turned(detailOf(src))));
 }
 
 }  // namespace
