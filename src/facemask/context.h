@@ -5,6 +5,7 @@
 
 #include "facemask/face_mask.h"
 #include "facemask/raster/raster.h"
+#include "facemask/video/track.h"
 
 namespace lowlux::facemask {
 
@@ -13,10 +14,9 @@ struct FaceMaskContext {
   int scaleWeight = 0;  // see FaceMaskScaleForFace
   // The planes given to callers who brought none. Their views may outlast later calls.
   std::vector<MaskRaster<>> ownedMasks{};
+  Track track{};
 
-  MaskPlaneView lendMask(Size size) {
-    return ownedMasks.emplace_back(MaskPlaneViewAlloc(memory, size));
-  }
+  MaskPlaneView lendMask(Size size) { return ownedMasks.emplace_back(MaskPlaneViewAlloc(memory, size)); }
 };
 
 // FaceMaskErrFormat unless it is 4:2:0 or 4:2:2, FaceMaskErrNull when it lacks a plane.

@@ -75,6 +75,12 @@ bool passes(const ColourGate& gate, Colour colour, Compare compare) {
   return std::ranges::equal(squaredDeviations(colour, gate.mean), gate.limit, compare);
 }
 
+// Below the limits, or at the mean: on smooth skin a variance truncates to 0, and must not shut out
+// every colour.
+inline bool isUsual(const ColourGate& gate, Colour colour) {
+  return passes(gate, colour, [](i64 deviation, i64 limit) { return deviation == 0 || deviation < limit; });
+}
+
 // The gate whose limits are so many variances.
 ColourGate gateOf(const MaskColourMoments& moments, const std::array<double, 3>& factors);
 

@@ -7,7 +7,7 @@
 namespace lowlux::facemask {
 namespace {
 
-// From the left eye to the right one; nothing for an unknown layout.
+// From the left eye to the right one; (0, 0) for an unknown layout.
 MaskPoint eyeLine(FaceMaskLandmarkSet p) {
   switch (p.size()) {
     case kFewPoints:

@@ -88,13 +88,11 @@ Rect drawShape(const FaceMaskFaceInfo& face, MaskPlaneView mask) {
 void pruneUnusualColours(const MaskImage& image, const Rect& box, const ColourGate& gate,
                          MaskPlaneView mask) {
   constexpr u8 kBlack = 14;
-  // On smooth skin a variance truncates to 0, and must not remove even the mean colour.
-  const auto isUsual = [](i64 deviation, i64 limit) { return deviation == 0 || deviation < limit; };
   const bool paired = image.format == MaskFormat::kPacked422;
   const Components components = image.components();
   forEachPixel(paired ? wholePairsOf(box) : box, [&](MaskPoint pixel) {
     const Colour colour = components.colour(pixel);
-    if (!passes(gate, colour, isUsual) || (paired && colour[0] <= kBlack)) at(mask, pixel) = 0;
+    if (!isUsual(gate, colour) || (paired && colour[0] <= kBlack)) at(mask, pixel) = 0;
   });
 }
 

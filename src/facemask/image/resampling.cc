@@ -166,17 +166,16 @@ void MaskImageResizeYuyv(const MaskImage& src, const MaskImage& dst) {
   samplePairs(src, dst, gridBetween(src.size, dst.size, 16));
 }
 
+void resizeNearest(const MaskImage& src, const MaskImage& dst) {
+  if (hasTriples(src.format)) return MaskImageResizeBgr(src, dst);
+  if (src.format == kPacked422) return MaskImageResizeYuyv(src, dst);
+  sampleComponents(src, dst, gridBetween(src.size, dst.size, 8));
+}
+
 FaceMaskStatus MaskImageResizeNearest(const MaskImage& src, const MaskImage& dst) {
   if (src.format != dst.format) return FaceMaskErrBadValue;
-  if (src.format == kBgr) {
-    MaskImageResizeBgr(src, dst);
-  } else if (src.format == kPacked422) {
-    MaskImageResizeYuyv(src, dst);
-  } else if (isSubsampled(src.format) && src.format != kPlanar420) {
-    sampleComponents(src, dst, gridBetween(src.size, dst.size, 8));
-  } else {
-    return FaceMaskErrFormat;
-  }
+  if (!layoutOf(src.format) || src.format == kYuv444 || src.format == kPlanar420) return FaceMaskErrFormat;
+  resizeNearest(src, dst);
   return FaceMaskOk;
 }
 

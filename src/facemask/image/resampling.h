@@ -27,6 +27,8 @@ FaceMaskStatus MaskImageResizeBilinear(const MaskImage& src, const MaskImage& ds
 // To the destination's size by the pixel at or before each position.
 void MaskImageResizeBgr(const MaskImage& src, const MaskImage& dst);
 void MaskImageResizeYuyv(const MaskImage& src, const MaskImage& dst);
+// The same for two images of any one format.
+void resizeNearest(const MaskImage& src, const MaskImage& dst);
 // Every format but 4:4:4 and planar 4:2:0. FaceMaskErrBadValue for different formats.
 FaceMaskStatus MaskImageResizeNearest(const MaskImage& src, const MaskImage& dst);
 

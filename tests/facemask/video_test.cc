@@ -1,0 +1,59 @@
+#include "facemask/video/video.h"
+#include "facemask/video/landmark_mask.h"
+#include "facemask/context.h"
+#include "support/test_memory.h"
+#include "facemask/scenes.h"
+
+namespace lowlux::facemask {
+namespace {
+
+class Video : public testing::Test {
+ protected:
+  void SetUp() override { ASSERT_EQ(FaceMaskCreate(&memory, handle), FaceMaskOk); }
+
+  FaceMaskStatus track(const Portrait& portrait, FaceMaskLandmarkSet points = {}) {
+    return FaceMaskRunTracked(*handle, portrait.image(), {std::array{portrait.rect()}, {}, std::array{points}}, mask);
+  }
+
+  test::TestMemory memory;
+  FaceMaskHandle handle;
+  MaskPlaneView mask;
+};
+
+TEST_F(Video, FollowsAFaceUntilItJumpsOrGoes) {
+  for (const auto& [x, frames] : {std::pair{-25, 1}, {-22, 2}, {-18, 3}, {35, 1}}) {
+    const Portrait portrait{.shift = {x, 0}};
+    ASSERT_EQ(track(portrait), FaceMaskOk);
+    EXPECT_GT(portrait.overlap(mask), 0.8) << x;
+    EXPECT_EQ(handle->track.slots[0].frames, frames) << x;
+  }
+  EXPECT_EQ(FaceMaskSlotRelease(*handle, 20), FaceMaskErrState);
+  EXPECT_EQ(FaceMaskRunTracked(*handle, Portrait().image(), {std::vector<FaceRect>(21)}, mask), FaceMaskErrState);
+  EXPECT_EQ(FaceMaskRunTracked(*handle, Portrait().image(), {}, mask), FaceMaskErrEmptyList);
+  EXPECT_FALSE(handle->track.slots[0].rect);
+}
+
+TEST_F(Video, GrowsAMaskFromLandmarks) {
+  const Portrait portrait;
+  const std::vector<MaskPoint> points = portrait.landmarks(95);
+  handle->track.landmarkMode = true;
+  ASSERT_EQ(track(portrait, points), FaceMaskOk);
+  EXPECT_GT(portrait.overlap(mask), 0.8);
+
+  const auto wall = drawImage(MaskFormat::kYuv444, mask.size(), [](MaskPoint) { return kWall; });
+  EXPECT_EQ(FaceMaskBuildFromLandmarks(nullptr, wall, {portrait.box(), 0, points}, mask), FaceMaskErrNoSkin);
+  EXPECT_EQ(FaceMaskBuildFromLandmarks(nullptr, wall, {portrait.box(), 0, std::span(points).first(6)}, mask), FaceMaskErrBadValue);
+}
+
+TEST_F(Video, MapsSkinAndDistrustsWhatIsNew) {
+  ASSERT_EQ(FaceMaskSkinMapSmoothed(*handle, Portrait().image(), mask), FaceMaskOk);
+  EXPECT_GT(Portrait().overlap(mask), 0.9);
+  ASSERT_EQ(FaceMaskSkinMapSmoothed(*handle, Portrait{.shift = {50, 0}}.image(), mask), FaceMaskOk);
+  EXPECT_EQ(mask.at(130, 90), 63);
+  mask = {};
+  ASSERT_EQ(FaceMaskSkinMap(*handle, OwnedMaskImage(nullptr, MaskFormat::kVu420, {1920, 1080}), mask), FaceMaskOk);
+  EXPECT_EQ(mask.size(), (Size{640, 360}));
+}
+
+}  // namespace
+}  // namespace lowlux::facemask
