@@ -22,7 +22,8 @@ BENCHMARK(faceMask) {
   OwnedPlane<u8> mask(memory(), kWorkSize);
   const auto draw = [&] {
     FaceMaskHandle handle;
-    if (FaceMaskCreate(memory(), handle) || FaceMaskRun(*handle, image, {kFaces}, mask)) std::abort();
+    if (FaceMaskCreate(memory(), handle) || FaceMaskRun(*handle, image, {kFaces}, mask))
+      std::abort();
   };
 
   const OwnedPlane<u8> frame = photoPlane({kFullSize.width, kFullSize.height * 3 / 2});

@@ -16,7 +16,9 @@ struct FaceMaskContext {
   std::vector<MaskRaster<>> ownedMasks{};
   Track track{};
 
-  MaskPlaneView lendMask(Size size) { return ownedMasks.emplace_back(MaskPlaneViewAlloc(memory, size)); }
+  MaskPlaneView lendMask(Size size) {
+    return ownedMasks.emplace_back(MaskPlaneViewAlloc(memory, size));
+  }
 };
 
 // FaceMaskErrFormat unless it is 4:2:0 or 4:2:2, FaceMaskErrNull when it lacks a plane.

@@ -1,5 +1,6 @@
-#include "facemask/cut/flow_graph.h"
 #include "facemask/cut/graph_cut.h"
+
+#include "facemask/cut/flow_graph.h"
 #include "facemask/scenes.h"
 
 namespace lowlux::facemask {
@@ -41,7 +42,8 @@ TEST(FlowGraph, FindsTheFlowOfAPlainSearch) {
     }
     ASSERT_EQ(graph.FlowGraphMaxFlow(), FaceMaskOk);
     i64 flow = 0;
-    for (std::vector<bool> seen; seen.assign(count + 2, false), pushUnit(room, count, seen);) ++flow;
+    for (std::vector<bool> seen; seen.assign(count + 2, false), pushUnit(room, count, seen);)
+      ++flow;
     ASSERT_EQ(graph.flow(), flow) << round;
   }
 }
@@ -65,10 +67,12 @@ TEST(GraphCut, SpreadsFromSeedsToTheEdgeOfTheirColour) {
   const auto distances = test::flatPlane<i32>({12, 8}, 0);
   for (const MaskFormat format : {MaskFormat::kPacked422, MaskFormat::kBgr}) {
     const auto mask = maskOf(Art(8, "##9999......"));
-    ASSERT_EQ(MaskGraphCutRefine(nullptr, drawImage(format, {12, 8}, colourOf), distances, mask), FaceMaskOk);
+    ASSERT_EQ(MaskGraphCutRefine(nullptr, drawImage(format, {12, 8}, colourOf), distances, mask),
+              FaceMaskOk);
     EXPECT_EQ(artOf(mask), Art(8, "######......"));
   }
-  EXPECT_EQ(MaskGraphCutRefine(nullptr, drawImage(MaskFormat::kPacked422, {12, 8}, colourOf), distances, maskOf({12, 8}, {}).view()),
+  EXPECT_EQ(MaskGraphCutRefine(nullptr, drawImage(MaskFormat::kPacked422, {12, 8}, colourOf),
+                               distances, maskOf({12, 8}, {}).view()),
             FaceMaskErrZeroScale);
 }
 

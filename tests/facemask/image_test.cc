@@ -1,6 +1,6 @@
 #include "facemask/image/colour_kernels.h"
-#include "facemask/image/resampling.h"
 #include "facemask/image/draw_face.h"
+#include "facemask/image/resampling.h"
 #include "facemask/scenes.h"
 
 namespace lowlux::facemask {
@@ -13,11 +13,18 @@ Colour colourAt(const MaskImage& image, MaskPoint p) { return image.components()
 
 TEST(ColourKernels, EveryLayoutTakesAColourThereAndBack) {
   const std::pair<BgrToYuvKernel, YuvToBgrKernel> kernels[] = {
-      {MaskBgrToYuv444, MaskYuv444ToBgr}, {MaskBgrToYuv444Planar, MaskYuv444PlanarToBgr},
-      {MaskBgrToYuyv, MaskYuyvToBgr}, {MaskBgrToNv16, MaskNv16ToBgr}, {MaskBgrToI422, {kI422}},
-      {MaskBgrToI420, MaskI420ToBgr}, {MaskBgrToNv12, MaskNv12ToBgr}, {MaskBgrToNv21, MaskNv21ToBgr},
+      {MaskBgrToYuv444, MaskYuv444ToBgr},
+      {MaskBgrToYuv444Planar, MaskYuv444PlanarToBgr},
+      {MaskBgrToYuyv, MaskYuyvToBgr},
+      {MaskBgrToNv16, MaskNv16ToBgr},
+      {MaskBgrToI422, {kI422}},
+      {MaskBgrToI420, MaskI420ToBgr},
+      {MaskBgrToNv12, MaskNv12ToBgr},
+      {MaskBgrToNv21, MaskNv21ToBgr},
       {MaskBgrToYuvBlock8, MaskYuvBlock8ToBgr}};
-  const auto bgr = drawImage(kBgr, {17, 3}, [](MaskPoint p) { return p.x < 10 ? Colour{255, 0, 0} : Colour{0, 255, 0}; });
+  const auto bgr = drawImage(kBgr, {17, 3}, [](MaskPoint p) {
+    return p.x < 10 ? Colour{255, 0, 0} : Colour{0, 255, 0};
+  });
   for (const auto& [there, back] : kernels) {
     u8 bytes[3][3 * 64] = {};
     const PlaneSet yuv{{bytes[0], bytes[1], bytes[2]}, {64, 64, 64}};
@@ -32,7 +39,9 @@ TEST(ColourKernels, EveryLayoutTakesAColourThereAndBack) {
 }
 
 TEST(ColourKernels, KeepTheirByteOrderAndRounding) {
-  const auto bgr = drawImage(kBgr, {8, 1}, [](MaskPoint p) { return p.x % 2 ? Colour{255, 255, 255} : Colour{0, 0, 255}; });
+  const auto bgr = drawImage(kBgr, {8, 1}, [](MaskPoint p) {
+    return p.x % 2 ? Colour{255, 255, 255} : Colour{0, 0, 255};
+  });
   u8 bytes[24] = {};
   const PlaneSet out{{bytes}, {24}};
   MaskRgbToLuma(bgr.planeSet(), out, bgr.size);
@@ -59,7 +68,8 @@ TEST(MaskImage, RepacksWholeBlocksAndRefusesOtherPairs) {
   EXPECT_EQ(colourAt(packed, {1, 1}), (Colour{9, 0xC0, 0x40}));
   EXPECT_EQ(colourAt(packed, {0, 2})[0] + colourAt(packed, {4, 0})[0], 0);
   EXPECT_EQ(MaskImageConvert(packed, src), FaceMaskErrFormat);
-  EXPECT_EQ(MaskImageConvert(src, OwnedMaskImage(nullptr, kPacked422, {4, 3})), FaceMaskErrBadValue);
+  EXPECT_EQ(MaskImageConvert(src, OwnedMaskImage(nullptr, kPacked422, {4, 3})),
+            FaceMaskErrBadValue);
 
   const OwnedMaskImage copy(nullptr, kVu420, src.size);
   EXPECT_EQ(MaskRasterToImage<u8>(test::flatPlane<u8>(src.size, 5).view(), src), FaceMaskOk);
@@ -68,13 +78,20 @@ TEST(MaskImage, RepacksWholeBlocksAndRefusesOtherPairs) {
 }
 
 TEST(MaskImage, CropsSampleTheirOwnGrids) {
-  const struct { MaskFormat format; float scale; Size size; Colour atOneOne; } cases[] = {
+  const struct {
+    MaskFormat format;
+    float scale;
+    Size size;
+    Colour atOneOne;
+  } cases[] = {
       {kVu420, 1, {10, 8}, {5 + 16 * 7, 5, 7}},     {kUv420, 2.5f, {4, 3}, {7 + 16 * 9, 5, 7}},
       {kPlanar420, 1, {10, 8}, {6 + 16 * 8, 5, 7}}, {kPlanar422, 1, {10, 8}, {6 + 16 * 8, 5, 8}},
       {kPacked422, 2, {5, 4}, {6 + 16 * 9, 7, 9}},  {kBgr, 2, {5, 4}, {6 + 16 * 8, 6, 8}}};
   for (const auto& [format, scale, size, colour] : cases) {
     OwnedMaskImage crop;
-    ASSERT_EQ(FaceMaskCropFace(nullptr, drawImage(format, {16, 16}, position), {5, 7, 15, 15}, scale, crop), FaceMaskOk);
+    ASSERT_EQ(FaceMaskCropFace(nullptr, drawImage(format, {16, 16}, position), {5, 7, 15, 15},
+                               scale, crop),
+              FaceMaskOk);
     EXPECT_EQ(crop.size, size);
     EXPECT_EQ(colourAt(crop, {1, 1}), colour) << static_cast<int>(format);
     EXPECT_EQ(MaskImageCropScale(nullptr, crop, {0, 0, 2, 2}, NAN, crop), FaceMaskErrBadValue);

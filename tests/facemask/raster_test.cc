@@ -1,9 +1,10 @@
+#include <functional>
+
+#include "facemask/cut/trimap.h"
+#include "facemask/raster/components.h"
 #include "facemask/raster/geometry.h"
 #include "facemask/raster/morphology.h"
-#include "facemask/raster/components.h"
 #include "facemask/raster/runs.h"
-#include "facemask/cut/trimap.h"
-#include <functional>
 #include "facemask/scenes.h"
 
 namespace lowlux::facemask {
@@ -14,34 +15,106 @@ TEST(MaskEdits, GiveTheseResults) {
   const Art dot{".....", ".....", "..#..", ".....", "....."};
   const Art plus{".....", "..#..", ".###.", "..#..", "....."};
   const Art rings{".........", ".###.....", ".#.#.###.", ".###.#.#.", ".....###.", "........."};
-  const struct { const char* name; std::function<void(M)> edit; Art before; Art after; } cases[] = {
+  const struct {
+    const char* name;
+    std::function<void(M)> edit;
+    Art before;
+    Art after;
+  } cases[] = {
       {"close", [](M m) { MaskRasterClosePadded(nullptr, m, 1); }, {"#.#...#"}, {"###...#"}},
       {"dilate", [](M m) { MaskRasterDilateCross(nullptr, m, 1); }, dot, plus},
       {"erode", [](M m) { MaskRasterErodeCross(nullptr, m, 1); }, plus, dot},
       {"cross close", [](M m) { MaskRasterCrossClose(nullptr, m, 1); }, dot, plus},
-      {"smooth", [](M m) { MaskRasterSmoothThreshold(nullptr, m, 1, 1, 100, 130); }, {"#..#+", "#.##.", "##..3"}, {"#..#+", "####.", "##..."}},
-      {"disc fill", [](M m) { MaskRasterDiscFill(nullptr, m, 1, 5); }, {".8.", "116", ".3."}, {".8.", "126", ".3."}},
-      {"decay", [](M m) { MaskRasterGrowDecay(nullptr, m, 1, 2, 9); }, {"....", "9...", "...."}, {"....", "975.", "...."}},
-      {"threshold", [](M m) { MaskRasterThreshold(m, m, 4, ThresholdMode::kSetAbove); }, {"345"}, {"34#"}},
-      {"shift", [](M m) { MaskRasterShift(nullptr, m, {1, -1}); }, {"12", "34"}, {".3", ".."}},
-      {"zoom", [](M m) { MaskRasterScaleAbout(nullptr, m, {2, 0}, {}, 2); }, {"12345"}, {"22334"}},
-      {"pad", [](M m) { MaskRasterCopyPadded(maskOf({"12"}).view(), m, 7); }, {"...", "..."}, {"127", "777"}},
-      {"resize", [](M m) { MaskRasterResizeQ7(maskOf({".5", "49"}).view(), m); }, Art(4, "...."), {".255", "2477", "4699", "4699"}},
-      {"paste", [](M m) { MaskRasterPasteMax(maskOf({"159"}).view(), {1, 0, 7, 1}, m); }, {"33333333"}, {"33559933"}},
-      {"sample", [](M m) { MaskPlaneSampleRect(maskOf({"12345", "....."}).view(), m, {0, 0, 4, 1}, 2); }, {"9999"}, {"1399"}},
+      {"smooth",
+       [](M m) { MaskRasterSmoothThreshold(nullptr, m, 1, 1, 100, 130); },
+       {"#..#+", "#.##.", "##..3"},
+       {"#..#+", "###..", "##..."}},
+      {"disc fill",
+       [](M m) { MaskRasterDiscFill(nullptr, m, 1, 5); },
+       {".8.", "116", ".3."},
+       {".8.", "126", ".3."}},
+      {"decay",
+       [](M m) { MaskRasterGrowDecay(nullptr, m, 1, 2, 9); },
+       {"....", "9...", "...."},
+       {"....", "975.", "...."}},
+      {"threshold",
+       [](M m) { MaskRasterThreshold(m, m, 4, ThresholdMode::kSetAbove); },
+       {"345"},
+       {"34#"}},
+      {"shift",
+       [](M m) {
+         MaskRasterShift(nullptr, m, {1, -1});
+       },
+       {"12", "34"},
+       {".3", ".."}},
+      {"zoom",
+       [](M m) {
+         MaskRasterScaleAbout(nullptr, m, {2, 0}, {}, 2);
+       },
+       {"12345"},
+       {"22334"}},
+      {"pad",
+       [](M m) { MaskRasterCopyPadded(maskOf({"12"}).view(), m, 7); },
+       {"...", "..."},
+       {"127", "777"}},
+      {"resize",
+       [](M m) {
+         MaskRasterResizeQ7(maskOf({".5", "49"}).view(), m);
+       },
+       Art(4, "...."),
+       {".255", "2477", "4699", "4699"}},
+      {"paste",
+       [](M m) {
+         MaskRasterPasteMax(maskOf({"159"}).view(), {1, 0, 7, 1}, m);
+       },
+       {"33333333"},
+       {"33559933"}},
+      {"sample",
+       [](M m) {
+         MaskPlaneSampleRect(maskOf({"12345", "....."}).view(), m, {0, 0, 4, 1}, 2);
+       },
+       {"9999"},
+       {"1399"}},
       {"soft min", [](M m) { MaskPlaneSoftMin(maskOf({"91"}).view(), m); }, {"15"}, {"32"}},
-      {"subtract", [](M m) { copyPlane(MaskRasterSubtract(nullptr, m, maskOf({"##5"}).view()).view(), m); }, {"#5#"}, {".5#"}},
-      {"boundary", [&](M m) { MaskMarkBoundary(maskOf(dot).view(), m, 1, kFace, kFace); }, dot, plus},
-      {"holes", [](M m) { MaskFillHoles(nullptr, m, 0); },
-       {"#######", "#.#####", "####.##", "#######", "#######"}, {"#######", "#.#####", "#######", "#######", "#######"}},
-      {"guided holes", [&](M m) { MaskFillHolesGuided(nullptr, m, 0, maskOf({9, 6}, {{0, 0, 4, 6}}).view()); },
-       rings, {".........", ".###.....", ".###.###.", ".###.#.#.", ".....###.", "........."}},
+      {"subtract",
+       [](M m) { copyPlane(MaskRasterSubtract(nullptr, m, maskOf({"##5"}).view()).view(), m); },
+       {"#5#"},
+       {".5#"}},
+      {"boundary", [&](M m) { MaskMarkBoundary(maskOf(dot).view(), m, 1, kFace, kFace); }, dot,
+       plus},
+      {"holes",
+       [](M m) { MaskFillHoles(nullptr, m, 0); },
+       {"#######", "#.#####", "####.##", "#######", "#######"},
+       {"#######", "#.#####", "#######", "#######", "#######"}},
+      {"guided holes",
+       [&](M m) {
+         MaskFillHolesGuided(nullptr, m, 0, maskOf({9, 6}, {{0, 0, 4, 6}}).view());
+       },
+       rings,
+       {".........", ".###.....", ".###.###.", ".###.#.#.", ".....###.", "........."}},
       {"short runs", [](M m) { MaskClearShortRuns(m, 3); }, {"##.###.##"}, {"...###..."}},
-      {"thin runs", [](M m) { MaskRemoveThinRuns(m, 2); }, {"...###...", ".........", "##.###.##"}, {".........", ".........", "...###.##"}},
-      {"runs outside", [](M m) { MaskRemoveThinRunsOutside(m, {3, 0, 7}, 3); }, {"##.##.#.##."}, {"...##......"}},
-      {"band", [](M m) { MaskTrimapBand(nullptr, m, 2); }, dot, {"..+..", "..+..", "+++++", "..+..", "..+.."}},
-      {"border band", [](M m) { MaskTrimapBand(nullptr, m, 1); }, Art(5, "#####"), {"+++++", "+++++", "+###+", "+++++", "+++++"}},
-      {"distance band", [](M m) { MaskTrimapFromDistance(nullptr, m, 1); }, dot, {".....", "..+..", ".+++.", "..+..", "....."}},
+      {"thin runs",
+       [](M m) { MaskRemoveThinRuns(m, 2); },
+       {"...###...", ".........", "##.###.##"},
+       {".........", ".........", "...###.##"}},
+      {"runs outside",
+       [](M m) {
+         MaskRemoveThinRunsOutside(m, {3, 0, 7}, 3);
+       },
+       {"##.##.#.##."},
+       {"...##......"}},
+      {"band",
+       [](M m) { MaskTrimapBand(nullptr, m, 2); },
+       dot,
+       {"..+..", "..+..", "+++++", "..+..", "..+.."}},
+      {"border band",
+       [](M m) { MaskTrimapBand(nullptr, m, 1); },
+       Art(5, "#####"),
+       {"+++++", "+++++", "+###+", "+++++", "+++++"}},
+      {"distance band",
+       [](M m) { MaskTrimapFromDistance(nullptr, m, 1); },
+       dot,
+       {".....", "..+..", ".+++.", "..+..", "....."}},
   };
   for (const auto& [name, edit, before, after] : cases) {
     const auto mask = maskOf(before);
@@ -68,7 +141,9 @@ TEST(MaskFilters, TruncateAndLeaveTheBorder) {
   const auto grey = test::flatPlane<u8>({6, 5}, 200);
   MaskRasterBoxFilter(nullptr, grey, 2);
   EXPECT_EQ(countOf(grey, 199), 2);
-  const auto colours = drawColours({3, 3}, [](MaskPoint p) { return Colour{200, u8(p.x * p.x * 30), 0}; });
+  const auto colours = drawColours({3, 3}, [](MaskPoint p) {
+    return Colour{200, u8(p.x * p.x * 30), 0};
+  });
   MaskRasterBoxFilterRgb(nullptr, colours, 1);
   EXPECT_EQ(colours.at(1, 1), (Colour{199, 49, 0}));
 
@@ -112,13 +187,16 @@ TEST(MaskMeasures, OfASquare) {
   EXPECT_EQ(MaskRegionContourSpread(mask, kFace).centre, (MaskPoint{4, 3}));
   const auto distances = MaskRasterCreate<i32>(nullptr, mask.size());
   MaskRasterSignedDistance(mask, distances, kFace);
-  EXPECT_EQ(std::vector(distances.row(3), distances.row(4)), (std::vector{2, 1, 0, -1, -2, -1, 0, 1, 2}));
+  EXPECT_EQ(std::vector(distances.row(3), distances.row(4)),
+            (std::vector{2, 1, 0, -1, -2, -1, 0, 1, 2}));
   EXPECT_EQ(distances.at(8, 0), 3);
   EXPECT_EQ(distances.at(0, 7), 4);
 }
 
 TEST(MaskMeasures, OfColours) {
-  const auto colours = drawColours({3, 3}, [](MaskPoint p) { return Colour{255, 255, u8(255 - p.x)}; });
+  const auto colours = drawColours({3, 3}, [](MaskPoint p) {
+    return Colour{255, 255, u8(255 - p.x)};
+  });
   const auto mask = maskOf({"...", ".#.", "..."});
   EXPECT_EQ(MaskRasterGreyHistogram(colours)[254], 9u);
   EXPECT_EQ(MaskRasterGreyHistogramMasked(colours, mask)[254], 1u);
@@ -149,7 +227,10 @@ TEST(MaskComponents, AreNumberedByTheirFirstPixels) {
   EXPECT_EQ(MaskKeepBestComponent(nullptr, wide, 0, {6, 0, 8, 4}, box), 4);
   EXPECT_EQ(box, (Rect{6, 1, 7, 4}));
   const auto wider = mappedPlane<i64>(nullptr, std::identity(), wide.view());
-  EXPECT_EQ(MaskComponentLabels64(nullptr, wider, 0, MaskRasterCreate<i64>(nullptr, mask.size()).view()).size(), 1u);
+  EXPECT_EQ(
+      MaskComponentLabels64(nullptr, wider, 0, MaskRasterCreate<i64>(nullptr, mask.size()).view())
+          .size(),
+      1u);
   EXPECT_EQ(MaskKeepBestComponent64(nullptr, wider, 0, {}, box), 4);
   EXPECT_EQ(wider.at(2, 1), 64);
 }

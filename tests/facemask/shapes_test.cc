@@ -1,7 +1,8 @@
+#include <functional>
+
+#include "facemask/scenes.h"
 #include "facemask/shapes/landmarks.h"
 #include "facemask/shapes/outline.h"
-#include <functional>
-#include "facemask/scenes.h"
 
 namespace lowlux::facemask {
 namespace {
@@ -10,17 +11,49 @@ TEST(MaskShapes, CoverThesePixels) {
   using M = MaskPlaneView;
   constexpr ThreePoints kFlat{{{0, 1}, {3, 3}, {6, 1}}};
   constexpr ThreePoints kRound{{{1, 1}, {3, 3}, {5, 1}}};
-  const struct { const char* name; std::function<void(M)> draw; Art art; } cases[] = {
-      {"disc", [](M m) { MaskFillDisc(m, {{0, 1}, 2}, 9); }, {"99.....", "999....", "99.....", "9......"}},
-      {"ellipse", [&](M m) { MaskFillEllipse(m, kFlat, 9); }, {".99999.", "9999999", ".99999.", ".99999."}},
-      {"half ellipse", [&](M m) { MaskFillHalfEllipse(m, kFlat, 9); }, {".......", ".......", ".99999.", "......."}},
-      {"half disc", [&](M m) { MaskFillHalfDisc(m, kRound, 9); }, {".......", ".......", "..999..", "......."}},
-      {"graded half", [&](M m) { MaskFillHalfDiscGraded(m, kRound, 9); }, {".......", ".......", "..565..", "......."}},
-      {"graded disc", [](M m) { MaskFillDiscGraded(m, {{3, 0}, 3}, {4, 0}, 8); }, {"..25852"}},
-      {"two peaks", [](M m) { MaskFillDiscGraded2(m, {{3, 0}, 3}, {2, 0}, {4, 0}, 8); }, {"..252.."}},
-      {"polygon", [](M m) { MaskFillPolygon(nullptr, m, {0, 0, 5, 9}, std::vector<MaskPoint>{{3, 0}, {6, 3}, {0, 3}}, 9); },
+  const struct {
+    const char* name;
+    std::function<void(M)> draw;
+    Art art;
+  } cases[] = {
+      {"disc",
+       [](M m) {
+         MaskFillDisc(m, {{0, 1}, 2}, 9);
+       },
+       {"99.....", "999....", "99.....", "9......"}},
+      {"ellipse",
+       [&](M m) { MaskFillEllipse(m, kFlat, 9); },
+       {".99999.", "9999999", ".99999.", ".99999."}},
+      {"half ellipse",
+       [&](M m) { MaskFillHalfEllipse(m, kFlat, 9); },
+       {".......", ".......", ".99999.", "......."}},
+      {"half disc",
+       [&](M m) { MaskFillHalfDisc(m, kRound, 9); },
+       {".......", ".......", "..999..", "......."}},
+      {"graded half",
+       [&](M m) { MaskFillHalfDiscGraded(m, kRound, 9); },
+       {".......", ".......", "..565..", "......."}},
+      {"graded disc",
+       [](M m) {
+         MaskFillDiscGraded(m, {{3, 0}, 3}, {4, 0}, 8);
+       },
+       {"..25852"}},
+      {"two peaks",
+       [](M m) {
+         MaskFillDiscGraded2(m, {{3, 0}, 3}, {2, 0}, {4, 0}, 8);
+       },
+       {"..252.."}},
+      {"polygon",
+       [](M m) {
+         MaskFillPolygon(nullptr, m, {0, 0, 5, 9}, std::vector<MaskPoint>{{3, 0}, {6, 3}, {0, 3}},
+                         9);
+       },
        {".......", "..99...", ".9999..", "99999.."}},
-      {"parabola", [](M m) { MaskOutlineParabola({0, -1, 6, 4}, m); }, {".#####.", ".#####.", "..###..", "..###.."}},
+      {"parabola",
+       [](M m) {
+         MaskOutlineParabola({0, -1, 6, 4}, m);
+       },
+       {".#####.", ".#####.", "..###..", "..###.."}},
   };
   for (const auto& [name, draw, art] : cases) {
     const auto mask = maskOf(Art(art.size(), "......."));
@@ -40,7 +73,8 @@ TEST(MaskShapes, FollowLandmarksAndCoverage) {
   EXPECT_EQ(FaceMaskEllipsePoints(points, 0, 0, oval), FaceMaskErrBadValue);
 
   const auto mask = maskOf({50, 50}, {});
-  EXPECT_EQ(MaskOutlineFromCoverage(maskOf({60, 60}, {{0, 20, 60, 60}}).view(), {5, 1}, mask), (Rect{19, 22, 50, 55}));
+  EXPECT_EQ(MaskOutlineFromCoverage(maskOf({60, 60}, {{0, 20, 60, 60}}).view(), {5, 1}, mask),
+            (Rect{19, 22, 50, 55}));
 }
 
 }  // namespace

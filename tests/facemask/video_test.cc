@@ -1,8 +1,9 @@
 #include "facemask/video/video.h"
-#include "facemask/video/landmark_mask.h"
+
 #include "facemask/context.h"
-#include "support/test_memory.h"
 #include "facemask/scenes.h"
+#include "facemask/video/landmark_mask.h"
+#include "support/test_memory.h"
 
 namespace lowlux::facemask {
 namespace {
@@ -12,7 +13,8 @@ class Video : public testing::Test {
   void SetUp() override { ASSERT_EQ(FaceMaskCreate(&memory, handle), FaceMaskOk); }
 
   FaceMaskStatus track(const Portrait& portrait, FaceMaskLandmarkSet points = {}) {
-    return FaceMaskRunTracked(*handle, portrait.image(), {std::array{portrait.rect()}, {}, std::array{points}}, mask);
+    return FaceMaskRunTracked(*handle, portrait.image(),
+                              {std::array{portrait.rect()}, {}, std::array{points}}, mask);
   }
 
   test::TestMemory memory;
@@ -28,7 +30,8 @@ TEST_F(Video, FollowsAFaceUntilItJumpsOrGoes) {
     EXPECT_EQ(handle->track.slots[0].frames, frames) << x;
   }
   EXPECT_EQ(FaceMaskSlotRelease(*handle, 20), FaceMaskErrState);
-  EXPECT_EQ(FaceMaskRunTracked(*handle, Portrait().image(), {std::vector<FaceRect>(21)}, mask), FaceMaskErrState);
+  EXPECT_EQ(FaceMaskRunTracked(*handle, Portrait().image(), {std::vector<FaceRect>(21)}, mask),
+            FaceMaskErrState);
   EXPECT_EQ(FaceMaskRunTracked(*handle, Portrait().image(), {}, mask), FaceMaskErrEmptyList);
   EXPECT_FALSE(handle->track.slots[0].rect);
 }
@@ -41,8 +44,11 @@ TEST_F(Video, GrowsAMaskFromLandmarks) {
   EXPECT_GT(portrait.overlap(mask), 0.8);
 
   const auto wall = drawImage(MaskFormat::kYuv444, mask.size(), [](MaskPoint) { return kWall; });
-  EXPECT_EQ(FaceMaskBuildFromLandmarks(nullptr, wall, {portrait.box(), 0, points}, mask), FaceMaskErrNoSkin);
-  EXPECT_EQ(FaceMaskBuildFromLandmarks(nullptr, wall, {portrait.box(), 0, std::span(points).first(6)}, mask), FaceMaskErrBadValue);
+  EXPECT_EQ(FaceMaskBuildFromLandmarks(nullptr, wall, {portrait.box(), 0, points}, mask),
+            FaceMaskErrNoSkin);
+  EXPECT_EQ(FaceMaskBuildFromLandmarks(nullptr, wall,
+                                       {portrait.box(), 0, std::span(points).first(6)}, mask),
+            FaceMaskErrBadValue);
 }
 
 TEST_F(Video, MapsSkinAndDistrustsWhatIsNew) {
@@ -51,7 +57,9 @@ TEST_F(Video, MapsSkinAndDistrustsWhatIsNew) {
   ASSERT_EQ(FaceMaskSkinMapSmoothed(*handle, Portrait{.shift = {50, 0}}.image(), mask), FaceMaskOk);
   EXPECT_EQ(mask.at(130, 90), 63);
   mask = {};
-  ASSERT_EQ(FaceMaskSkinMap(*handle, OwnedMaskImage(nullptr, MaskFormat::kVu420, {1920, 1080}), mask), FaceMaskOk);
+  ASSERT_EQ(
+      FaceMaskSkinMap(*handle, OwnedMaskImage(nullptr, MaskFormat::kVu420, {1920, 1080}), mask),
+      FaceMaskOk);
   EXPECT_EQ(mask.size(), (Size{640, 360}));
 }
 

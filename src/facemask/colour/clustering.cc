@@ -90,7 +90,9 @@ FaceMaskStatus kMeans(const Selection& pixels, int k, MaskPlaneView labels) {
       if (sums[i].count() > 0) centres[i] = sums[i].mean();
     }
     i64 error = 0;
-    pixels.forEach([&](MaskPoint p, Colour colour) { error += squaredDistance(colour, centres[at(labels, p)]); });
+    pixels.forEach([&](MaskPoint p, Colour colour) {
+      error += squaredDistance(colour, centres[at(labels, p)]);
+    });
     if (std::abs(error - std::exchange(previous, error)) <= kSettledError) break;
   }
   return FaceMaskOk;
@@ -142,7 +144,8 @@ void MaskColourThreeClass(ConstColourPlane colours, MaskPlaneView labels) {
       std::array<u32, 3> distances;
       for (int i = 0; i < 3; ++i) distances[i] = MaskISqrt(squaredDistance(colour, means[i]));
       const auto least = std::ranges::min_element(distances);
-      return std::ranges::count(distances, *least) == 1 ? kClasses[least - distances.begin()] : label;
+      return std::ranges::count(distances, *least) == 1 ? kClasses[least - distances.begin()]
+                                                        : label;
     });
     if (changes < kSettledChanges) break;
   }
@@ -152,7 +155,8 @@ FaceMaskStatus MaskGreyLevelColours(ConstColourPlane bgr, std::span<Colour> mean
   return greyLevelColours({bgr}, means);
 }
 
-FaceMaskStatus MaskGreyLevelColoursMasked(ConstColourPlane bgr, ConstMask mask, std::span<Colour> means) {
+FaceMaskStatus MaskGreyLevelColoursMasked(ConstColourPlane bgr, ConstMask mask,
+                                          std::span<Colour> means) {
   return mask.data ? greyLevelColours({bgr, mask}, means) : FaceMaskErrBadValue;
 }
 
@@ -160,7 +164,8 @@ FaceMaskStatus MaskColourKMeans(ConstColourPlane bgr, int k, MaskPlaneView label
   return kMeans({bgr}, k, labels);
 }
 
-FaceMaskStatus MaskColourKMeansMasked(ConstColourPlane bgr, ConstMask mask, int k, MaskPlaneView labels) {
+FaceMaskStatus MaskColourKMeansMasked(ConstColourPlane bgr, ConstMask mask, int k,
+                                      MaskPlaneView labels) {
   return mask.data ? kMeans({bgr, mask}, k, labels) : FaceMaskErrBadValue;
 }
 

@@ -1,5 +1,5 @@
-// Sorting pixels into classes of like colour. All planes of a call have one size; a mask selects its
-// 255 pixels. Every iteration ends after 100 sweeps at the latest.
+// Sorting pixels into classes of like colour. All planes of a call have one size; a mask selects
+// its 255 pixels. Every iteration ends after 100 sweeps at the latest.
 #pragma once
 
 #include "facemask/records.h"
@@ -16,10 +16,13 @@ void MaskColourThreeClass(ConstColourPlane colours, MaskPlaneView labels);
 // The mean colours of as many ranges of grey, of equal population, as `means` has room for; black
 // for an empty one. FaceMaskErrBadValue unless that is 1 to 256.
 FaceMaskStatus MaskGreyLevelColours(ConstColourPlane bgr, std::span<Colour> means);
-FaceMaskStatus MaskGreyLevelColoursMasked(ConstColourPlane bgr, ConstMask mask, std::span<Colour> means);
+FaceMaskStatus MaskGreyLevelColoursMasked(ConstColourPlane bgr, ConstMask mask,
+                                          std::span<Colour> means);
 
-// k-means from those colours; labels outside the mask stay. FaceMaskErrBadValue unless k is 2 to 256.
+// k-means from those colours; labels outside the mask stay. FaceMaskErrBadValue unless k is 2 to
+// 256.
 FaceMaskStatus MaskColourKMeans(ConstColourPlane bgr, int k, MaskPlaneView labels);
-FaceMaskStatus MaskColourKMeansMasked(ConstColourPlane bgr, ConstMask mask, int k, MaskPlaneView labels);
+FaceMaskStatus MaskColourKMeansMasked(ConstColourPlane bgr, ConstMask mask, int k,
+                                      MaskPlaneView labels);
 
 }  // namespace lowlux::facemask

@@ -21,30 +21,36 @@ i64& binOf(const MaskColourBins& histogram, Colour colour) {
 
 // Pixels of the value `from` whose colour's share of the face `flips` become the opposite.
 template <typename Flips>
-void flipByShare(MemoryManager* memory, ConstColourPlane colours, MaskPlaneView mask, u8 from, Flips flips) {
+void flipByShare(MemoryManager* memory, ConstColourPlane colours, MaskPlaneView mask, u8 from,
+                 Flips flips) {
   const MaskColourBins histogram = MaskColourHistogram3D(memory, colours, mask, kFace, 32);
   if (histogram.level == 0) return;
   const auto flip = [&](Colour colour, u8& value) {
-    if (value == from && flips(double(binOf(histogram, colour)) / double(histogram.level))) value = kFace - from;
+    if (value == from && flips(double(binOf(histogram, colour)) / double(histogram.level)))
+      value = kFace - from;
   };
   forEachSample(flip, colours, mask);
 }
 
-FaceMaskStatus pruneOutsideBox(ConstColourPlane colours, MaskPlaneView mask, const Factors& factors) {
+FaceMaskStatus pruneOutsideBox(ConstColourPlane colours, MaskPlaneView mask,
+                               const Factors& factors) {
   MaskColourMoments moments;
   if (const auto status = MaskRegionColourStats(colours, mask, kFace, moments)) return status;
   const ColourGate gate = gateOf(moments, factors);
   const bool keepsAny = factors != Factors{};
-  const auto keep = [&](Colour colour, u8 value) { return keepsAny && isUsual(gate, colour) ? value : 0; };
+  const auto keep = [&](Colour colour, u8 value) {
+    return keepsAny && isUsual(gate, colour) ? value : 0;
+  };
   mapSamples(mask, keep, colours, mask);
   return FaceMaskOk;
 }
 
 }  // namespace
 
-MaskColourBins MaskColourHistogram3D(MemoryManager* memory, ConstColourPlane colours, ConstMask mask,
-                                     u8 label, int binsPerChannel) {
-  MaskColourBins histogram = MaskColourBinsAlloc(memory, {binsPerChannel, binsPerChannel, binsPerChannel});
+MaskColourBins MaskColourHistogram3D(MemoryManager* memory, ConstColourPlane colours,
+                                     ConstMask mask, u8 label, int binsPerChannel) {
+  MaskColourBins histogram =
+      MaskColourBinsAlloc(memory, {binsPerChannel, binsPerChannel, binsPerChannel});
   const auto count = [&](Colour colour, u8 value) {
     if (value != label) return;
     ++binOf(histogram, colour);
@@ -54,7 +60,8 @@ MaskColourBins MaskColourHistogram3D(MemoryManager* memory, ConstColourPlane col
   return histogram;
 }
 
-void MaskColourHistogramPrune(MemoryManager* memory, ConstColourPlane colours, MaskPlaneView mask, int level) {
+void MaskColourHistogramPrune(MemoryManager* memory, ConstColourPlane colours, MaskPlaneView mask,
+                              int level) {
   const float rare = entryOrZero(std::array{0.004f, 0.006f, 0.008f}, level);
   flipByShare(memory, colours, mask, kFace, [=](double share) { return share < rare; });
 }
@@ -72,7 +79,8 @@ FaceMaskStatus MaskColourGaussianPrune(ConstColourPlane colours, MaskPlaneView m
   if (const auto status = MaskRegionColourStats(colours, mask, kFace, moments)) return status;
   ChannelValues weights;
   for (int c = 0; c < 3; ++c) {
-    weights[c] = truncateTo<i64>(kChannelWeights[c] / float(2 * moments.variance[c] + 1) * kFixedPoint);
+    weights[c] =
+        truncateTo<i64>(kChannelWeights[c] / float(2 * moments.variance[c] + 1) * kFixedPoint);
   }
   const auto prune = [&](Colour colour, u8& value) {
     if (value == 0) return;
@@ -85,7 +93,8 @@ FaceMaskStatus MaskColourGaussianPrune(ConstColourPlane colours, MaskPlaneView m
   return FaceMaskOk;
 }
 
-FaceMaskStatus MaskColourGaussianGrow(ConstColourPlane colours, MaskPlaneView mask, int spread, const Rect& face) {
+FaceMaskStatus MaskColourGaussianGrow(ConstColourPlane colours, MaskPlaneView mask, int spread,
+                                      const Rect& face) {
   constexpr float kLikely = 0.015f;
   MaskColourMoments moments;
   if (const auto status = MaskRegionColourStats(colours, mask, kFace, moments)) return status;
@@ -94,7 +103,8 @@ FaceMaskStatus MaskColourGaussianGrow(ConstColourPlane colours, MaskPlaneView ma
   forEachPixel(clippedTo(neck, mask.size()), [&](MaskPoint pixel) {
     const ChannelValues deviations = squaredDeviations(at(colours, pixel), moments.mean);
     float distance = 0;
-    for (int c = 0; c < 3; ++c) distance += float(deviations[c]) / float(spread * moments.variance[c] + 1);
+    for (int c = 0; c < 3; ++c)
+      distance += float(deviations[c]) / float(spread * moments.variance[c] + 1);
     if (MaskExpF(-distance) > kLikely) at(mask, pixel) = kFace;
   });
   return FaceMaskOk;

@@ -78,7 +78,8 @@ bool passes(const ColourGate& gate, Colour colour, Compare compare) {
 // Below the limits, or at the mean: on smooth skin a variance truncates to 0, and must not shut out
 // every colour.
 inline bool isUsual(const ColourGate& gate, Colour colour) {
-  return passes(gate, colour, [](i64 deviation, i64 limit) { return deviation == 0 || deviation < limit; });
+  return passes(gate, colour,
+                [](i64 deviation, i64 limit) { return deviation == 0 || deviation < limit; });
 }
 
 // The gate whose limits are so many variances.

@@ -41,7 +41,9 @@ std::optional<GreySplit> bestSplit(const GreyHistogram& counts) {
 }
 
 void keepBright(ConstMask grey, ConstMask mask, int threshold, MaskPlaneView out) {
-  const auto bright = [=](u8 value, u8 mark) { return mark == kFace && value > threshold ? kFace : 0; };
+  const auto bright = [=](u8 value, u8 mark) {
+    return mark == kFace && value > threshold ? kFace : 0;
+  };
   mapSamples(out, bright, grey, mask);
 }
 
@@ -58,7 +60,8 @@ std::optional<GreySplit> MaskOtsuThresholdBox(ConstMask grey, ConstMask mask, co
   constexpr int kLeastVariance = 200;
   constexpr int kLeniency = 8;
   if (!box.liesIn(grey.size())) return std::nullopt;
-  std::optional<GreySplit> split = bestSplit(MaskRasterGreyHistogramMasked(grey.crop(box), mask.crop(box)));
+  std::optional<GreySplit> split =
+      bestSplit(MaskRasterGreyHistogramMasked(grey.crop(box), mask.crop(box)));
   if (!split || split->variance < kLeastVariance) return split;
   split->threshold -= kLeniency;
 

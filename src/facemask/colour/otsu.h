@@ -16,9 +16,9 @@ struct GreySplit {
 // `out` becomes 255 where the mask is and the grey is above the threshold, and 0 elsewhere.
 std::optional<GreySplit> MaskOtsuThreshold(ConstMask grey, ConstMask mask, MaskPlaneView out);
 
-// The same inside a box, which must lie in the plane. From a variance of 200 the threshold is lowered
-// by 8; `out` is written only then, if both classes have pixels and, unless `anyDirection`, lie side
-// by side rather than one above the other.
+// The same inside a box, which must lie in the plane. From a variance of 200 the threshold is
+// lowered by 8; `out` is written only then, if both classes have pixels and, unless `anyDirection`,
+// lie side by side rather than one above the other.
 std::optional<GreySplit> MaskOtsuThresholdBox(ConstMask grey, ConstMask mask, const Rect& box,
                                               bool anyDirection, MaskPlaneView out);
 

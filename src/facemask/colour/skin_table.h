@@ -13,7 +13,8 @@ u8 MaskColourLikelihoodTable(Colour yuv);
 
 // Inside `rect`, moves the mask strength / 256 of the way down to its colour's likelihood.
 // FaceMaskErrBadValue unless the image is kSkinLookup and of the mask's size.
-FaceMaskStatus MaskRefineBySkinTable(const MaskImage& image, const Rect& rect, int strength, MaskPlaneView mask);
+FaceMaskStatus MaskRefineBySkinTable(const MaskImage& image, const Rect& rect, int strength,
+                                     MaskPlaneView mask);
 
 // Squared distances that weigh V most and Y hardly; the second is half as strict.
 i64 MaskColourDistanceYuv(Colour yuv, Colour reference);

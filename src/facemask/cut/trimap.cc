@@ -18,7 +18,8 @@ FaceMaskStatus markBand(MemoryManager* memory, MaskPlaneView mask, int arm, int 
     if (y == mask.height - 1) mark({x, y - arm, x + 1, y + 1});
     if (x == 0) mark({0, y, borderColumns, y + 1});
     if (x == mask.width - 1) mark({x + 1 - borderColumns, y, x + 1, y + 1});
-    if (contains(interiorOf(mask.size(), 1), pixel) && differsFromAny(before, pixel, kFourNeighbours)) {
+    if (contains(interiorOf(mask.size(), 1), pixel) &&
+        differsFromAny(before, pixel, kFourNeighbours)) {
       drawCross(mask, pixel, arm, kUndecided);
     }
   });
@@ -31,7 +32,9 @@ FaceMaskStatus MaskTrimapBand(MemoryManager* memory, MaskPlaneView mask, int arm
   return markBand(memory, mask, arm, std::max(arm, 1));
 }
 
-FaceMaskStatus MaskTrimapBand4(MemoryManager* memory, MaskPlaneView mask) { return markBand(memory, mask, 4, 5); }
+FaceMaskStatus MaskTrimapBand4(MemoryManager* memory, MaskPlaneView mask) {
+  return markBand(memory, mask, 4, 5);
+}
 
 void MaskTrimapFromDistance(MemoryManager* memory, MaskPlaneView mask, int width) {
   const OwnedPlane<i32> distances(memory, mask.size());

@@ -28,20 +28,23 @@ Buffer<int> jawRows(MemoryManager* memory, std::span<const MaskPoint> jaw, int w
   return rows;
 }
 
-u8 nearestSample(ConstMask mask, MaskPoint point) { return at(mask, clampedInto(point, mask.size())); }
+u8 nearestSample(ConstMask mask, MaskPoint point) {
+  return at(mask, clampedInto(point, mask.size()));
+}
 
 }  // namespace
 
-FaceMaskStatus MaskAddLandmarkBandAndCap(ConstColourPlane colours, MaskPlaneView mask, const Rect& face,
-                                         const Landmarks16& points, Rect& box) {
+FaceMaskStatus MaskAddLandmarkBandAndCap(ConstColourPlane colours, MaskPlaneView mask,
+                                         const Rect& face, const Landmarks16& points, Rect& box) {
   constexpr i64 kOne = 4096;
   if (face.empty() || cornersClampedInto(face, colours.size()) != face) return FaceMaskErrBadValue;
   const int eyeWidth = points[3].x - points[0].x;
   const int browHeight = points[3].y - points[2].y;
   const MaskPoint nose = points[15];
   const MaskPoint chin = points[14];
-  const Rect band = boxOf(std::array{MaskPoint{points[0].x + eyeWidth / 5, points[3].y + browHeight / 3},
-                                     MaskPoint{points[7].x - (points[7].x - points[4].x) / 5, nose.y}});
+  const Rect band =
+      boxOf(std::array{MaskPoint{points[0].x + eyeWidth / 5, points[3].y + browHeight / 3},
+                       MaskPoint{points[7].x - (points[7].x - points[4].x) / 5, nose.y}});
   forEachPixel(clippedTo(band, mask.size()), [&](MaskPoint pixel) { at(mask, pixel) = kFace; });
 
   const int reach = std::abs(std::min(points[13].x - chin.x, chin.x - points[12].x)) - eyeWidth / 6;
@@ -73,7 +76,8 @@ void MaskAddContourRegion(MemoryManager* memory, ConstColourPlane colours, MaskP
   MaskColourGaussianPrune(colours, mask, kMildPruning);
 }
 
-MaskRaster<> MaskTransferTemplate(MemoryManager* memory, const Rect& limits, ConstMask pattern, ConstMask target) {
+MaskRaster<> MaskTransferTemplate(MemoryManager* memory, const Rect& limits, ConstMask pattern,
+                                  ConstMask target) {
   constexpr int kRim = 5;
   MaskRaster<> result = MaskRasterCreate(memory, target.size());
   MeanPosition centre;
@@ -84,13 +88,16 @@ MaskRaster<> MaskTransferTemplate(MemoryManager* memory, const Rect& limits, Con
 
   const Rect box = MaskRasterBoundingBox(target);
   const MaskPoint shift{centre.value().x - centreOf(box).x, 0};
-  forEachPixel(box.intersected({box.left, limits.top, box.right, limits.bottom}), [&](MaskPoint pixel) {
-    if (at(target, pixel) != kFace) at(result, pixel) = nearestSample(pattern, pixel + shift);
-  });
+  forEachPixel(box.intersected({box.left, limits.top, box.right, limits.bottom}),
+               [&](MaskPoint pixel) {
+                 if (at(target, pixel) != kFace)
+                   at(result, pixel) = nearestSample(pattern, pixel + shift);
+               });
   const OwnedPlane<u8> core = clonePlane(memory, pattern);
   MaskRasterErodeCross(memory, core, kRim);
   forEachPixel(target.size(), [&](MaskPoint pixel) {
-    if (at(target, pixel) == 0 && at(result, pixel) == 0 && nearestSample(core, pixel + shift) == kFace) {
+    if (at(target, pixel) == 0 && at(result, pixel) == 0 &&
+        nearestSample(core, pixel + shift) == kFace) {
       at(result, pixel) = kUndecided;
     }
   });
@@ -105,20 +112,23 @@ void MaskFillFromReference(MemoryManager* memory, ConstMask reference, MaskPlane
   if (there == kNowhere || here == kNowhere) return;
   const OwnedPlane<u8> missing(memory, mask.size());
   forEachPixel(mask.size(), [&](MaskPoint pixel) {
-    at(missing, pixel) = clampTo<u8>(nearestSample(reference, pixel + there - here) - at(mask, pixel));
+    at(missing, pixel) =
+        clampTo<u8>(nearestSample(reference, pixel + there - here) - at(mask, pixel));
   });
   MaskRemoveThinRuns(missing, kThickestSliver);
 
   const Pieces blobs(memory, missing);
   const Rect box = MaskRasterBoundingBox(mask);
   for (const MaskComponent& blob : blobs.list) {
-    const bool inside = blob.box.left >= box.left - kSlack && blob.box.right <= box.right + kSlack &&
-                        blob.box.top > box.top && blob.box.bottom < box.bottom;
+    const bool inside = blob.box.left >= box.left - kSlack &&
+                        blob.box.right <= box.right + kSlack && blob.box.top > box.top &&
+                        blob.box.bottom < box.bottom;
     if (inside && blob.area < box.size().area() / 5) blobs.paint(blob, mask, kFace);
   }
 }
 
-FaceMaskStatus MaskPruneByColorStats(MemoryManager* memory, const MaskImage& image, ConstMask source, MaskPlaneView mask) {
+FaceMaskStatus MaskPruneByColorStats(MemoryManager* memory, const MaskImage& image,
+                                     ConstMask source, MaskPlaneView mask) {
   constexpr int kRim = 2;
   constexpr int kPruning = 2;
   if (image.format != MaskFormat::kBgr) return FaceMaskErrFormat;

@@ -46,7 +46,8 @@ FaceMaskStatus MaskTrimTopStrips(ConstMask mask, const Rect& face, MaskPlaneView
   const int stop = rowWhereItWidens(mask, std::min(face.top + face.height() / 8, mask.height - 1));
   copyPlane(mask, out);
   fillPlane(out.rows({0, stop}), 0);
-  MaskClearShortRuns(out.rows({0, clampEnd(face.top + face.height() / 10 + 1, out.height)}), face.width() / 6);
+  MaskClearShortRuns(out.rows({0, clampEnd(face.top + face.height() / 10 + 1, out.height)}),
+                     face.width() / 6);
   return FaceMaskOk;
 }
 
@@ -60,7 +61,8 @@ FaceMaskStatus MaskPruneComponents(MemoryManager* memory, MaskPlaneView mask, Co
     const Rect& box = piece.box;
     const bool inMiddle = box.left >= face.left + margin && box.right <= face.right - margin;
     if (inMiddle || isImplausible(piece, face, mask.size())) continue;
-    MaskOtsuThresholdBox(grey, mask, box, columns.begin < box.left && box.right < columns.end, mask);
+    MaskOtsuThresholdBox(grey, mask, box, columns.begin < box.left && box.right < columns.end,
+                         mask);
   }
   copyPlane(mask, out);
   for (const MaskComponent& piece : pieces.list) {
@@ -78,8 +80,10 @@ FaceMaskStatus MaskKeepFaceColumns(MemoryManager* memory, MaskPlaneView mask, co
   columns = {0, mask.width};
   int largest = 0;
   for (const MaskComponent& piece : pieces.list) {
-    const bool smallAtTop = piece.centre.y < face.top + face.height() / 8 && piece.area < mask.size().area() / 60;
-    const bool beside = piece.box.left > face.right - face.width() / 10 || piece.box.right < face.left + face.width() / 10;
+    const bool smallAtTop =
+        piece.centre.y < face.top + face.height() / 8 && piece.area < mask.size().area() / 60;
+    const bool beside = piece.box.left > face.right - face.width() / 10 ||
+                        piece.box.right < face.left + face.width() / 10;
     if (smallAtTop || beside) {
       pieces.paint(piece, out, 0);
     } else if (piece.area > largest) {

@@ -2,13 +2,15 @@
 
 namespace lowlux::facemask {
 
-FaceMaskStatus MaskImageDrawFace(MemoryManager* memory, const MaskImage& image, const FaceMaskFaceInfo& face, int thickness) {
+FaceMaskStatus MaskImageDrawFace(MemoryManager* memory, const MaskImage& image,
+                                 const FaceMaskFaceInfo& face, int thickness) {
   constexpr Colour kGreen{0, 255, 0};
   const OwnedMaskImage bgr(memory, MaskFormat::kBgr, image.size);
   if (const auto status = MaskImageConvert(image, bgr)) return status;
   const Components canvas = bgr.components();
   const auto paint = [&](const Rect& rect) {
-    forEachPixel(clippedTo(rect, image.size), [&](MaskPoint pixel) { canvas.setColour(pixel, kGreen); });
+    forEachPixel(clippedTo(rect, image.size),
+                 [&](MaskPoint pixel) { canvas.setColour(pixel, kGreen); });
   };
   const auto [left, top, right, bottom] = face.rect;
   paint({left, top, right, top + thickness});

@@ -174,7 +174,8 @@ void resizeNearest(const MaskImage& src, const MaskImage& dst) {
 
 FaceMaskStatus MaskImageResizeNearest(const MaskImage& src, const MaskImage& dst) {
   if (src.format != dst.format) return FaceMaskErrBadValue;
-  if (!layoutOf(src.format) || src.format == kYuv444 || src.format == kPlanar420) return FaceMaskErrFormat;
+  if (!layoutOf(src.format) || src.format == kYuv444 || src.format == kPlanar420)
+    return FaceMaskErrFormat;
   resizeNearest(src, dst);
   return FaceMaskOk;
 }

@@ -7,7 +7,8 @@ namespace lowlux::facemask {
 // Spreads from pixel to edge neighbour, and reaches each pixel once until it is told to forget.
 class Flood {
  public:
-  Flood(MemoryManager* memory, Size size) : reached_(memory, size, 0), stack_(memory, size.area()) {}
+  Flood(MemoryManager* memory, Size size)
+      : reached_(memory, size, 0), stack_(memory, size.area()) {}
 
   // Goes on from each pixel for which enter(pixel) is true. Returns how many it reached.
   template <typename Enter>
@@ -15,7 +16,8 @@ class Flood {
     i64 reached = 0;
     std::size_t pending = 0;
     const auto reach = [&](MaskPoint pixel) {
-      if (!contains(Rect::of(reached_.size()), pixel) || std::exchange(at(reached_, pixel), 1)) return;
+      if (!contains(Rect::of(reached_.size()), pixel) || std::exchange(at(reached_, pixel), 1))
+        return;
       stack_[pending++] = pixel;
       ++reached;
     };

@@ -40,14 +40,16 @@ FaceMaskStatus MaskRoiPlaneLabel(MemoryManager* memory, const MaskRoiPlane& plan
   if (!plane.data || !labels.data) return FaceMaskErrNoPixels;
   if (labels.size() != plane.roi.size()) return FaceMaskErrPlaneSize;
   const i64 capacity = std::max<i64>(labels.size().area() / 32, 1000);
-  const auto components = labelRegions<u8>(memory, plane.crop(plane.roi), background, labels, capacity);
+  const auto components =
+      labelRegions<u8>(memory, plane.crop(plane.roi), background, labels, capacity);
   if (!components) return FaceMaskErrExhausted;
   boxes = {};
   if (components->size() == 0) return FaceMaskOk;
   boxes = Buffer<MaskLabelBox>(memory, components->size());
   std::ranges::transform(*components, boxes.begin(), [&](const MaskComponent& component) {
     const Rect& box = component.box;
-    return MaskLabelBox{Rect::at({plane.roi.left + box.left, plane.roi.top + box.top}, box.size()), 0};
+    return MaskLabelBox{Rect::at({plane.roi.left + box.left, plane.roi.top + box.top}, box.size()),
+                        0};
   });
   forEachPixel(labels.size(), [&](MaskPoint pixel) {
     if (at(labels, pixel) != 0) ++boxes[at(labels, pixel) - 1].count;
@@ -55,7 +57,8 @@ FaceMaskStatus MaskRoiPlaneLabel(MemoryManager* memory, const MaskRoiPlane& plan
   return FaceMaskOk;
 }
 
-void MaskPlaneLabel16(ConstMask plane, PixelMatch match, Plane<i16> labels, std::span<MaskLabelEntry> table) {
+void MaskPlaneLabel16(ConstMask plane, PixelMatch match, Plane<i16> labels,
+                      std::span<MaskLabelEntry> table) {
   const auto capacity = std::min<i64>(std::ssize(table), kNoEntry);
   const auto rootAt = [&](int x, int y) {
     return x >= 0 && y >= 0 && labels.at(x, y) != 0 ? rootOf(table, labels.at(x, y) - 1) : kNoEntry;

@@ -28,6 +28,7 @@ struct MaskLabelEntry {
 
 // 4-connected. A matching pixel gets the label n + 1, and entry n tells its component. Where the
 // table, of which 16,384 entries count, is full, pixels stay 0.
-void MaskPlaneLabel16(ConstMask plane, PixelMatch match, Plane<i16> labels, std::span<MaskLabelEntry> table);
+void MaskPlaneLabel16(ConstMask plane, PixelMatch match, Plane<i16> labels,
+                      std::span<MaskLabelEntry> table);
 
 }  // namespace lowlux::facemask

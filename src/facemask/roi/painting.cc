@@ -27,7 +27,8 @@ void drawChain(const MaskRoiPlane& plane, const Rect& box, MaskPoint anchor, int
     const std::optional<Rect> row = matchesIn(plane, {box.left, y, box.right + 1, y + 1}, match);
     if (!row) continue;
     const MaskPoint end{outward < 0 ? row->left : row->right, y};
-    if ((end.x - anchor.x) * outward >= 0) MaskRoiDrawLine(plane, std::exchange(anchor, end), end, map);
+    if ((end.x - anchor.x) * outward >= 0)
+      MaskRoiDrawLine(plane, std::exchange(anchor, end), end, map);
   }
 }
 
@@ -126,7 +127,8 @@ void MaskRoiPlaneHullOutline(const MaskRoiPlane& plane, PixelMatch match, PixelM
   const Rect left = edgeIn({box->left, box->top, box->left, box->bottom});
   const Rect right = edgeIn({box->right, box->top, box->right, box->bottom});
   for (const Rect& edge : {top, bottom, left, right}) {
-    forEachPixel(exclusive(edge), [&](MaskPoint pixel) { at(plane, pixel) = map(at(plane, pixel)); });
+    forEachPixel(exclusive(edge),
+                 [&](MaskPoint pixel) { at(plane, pixel) = map(at(plane, pixel)); });
   }
   drawChain(plane, *box, {top.left, top.top}, left.top, -1, match, map);
   drawChain(plane, *box, {bottom.left, bottom.top}, left.bottom, -1, match, map);
@@ -134,7 +136,8 @@ void MaskRoiPlaneHullOutline(const MaskRoiPlane& plane, PixelMatch match, PixelM
   drawChain(plane, *box, {bottom.right, bottom.top}, right.bottom, 1, match, map);
 }
 
-i64 MaskRoiPlaneFloodFill(MemoryManager* memory, MaskRoiPlane& plane, MaskPoint seed, PixelMatch match, PixelMap map) {
+i64 MaskRoiPlaneFloodFill(MemoryManager* memory, MaskRoiPlane& plane, MaskPoint seed,
+                          PixelMatch match, PixelMap map) {
   if (!contains(plane.roi, seed)) return 0;
   const MaskPoint origin = originOf(plane.roi);
   Rect box = boxAt(seed);
@@ -156,7 +159,8 @@ i64 MaskRoiPlaneFloodFill(MemoryManager* memory, MaskRoiPlane& plane, MaskPoint 
   return count;
 }
 
-i64 MaskRoiPlaneSpanFill(MaskRoiPlane& plane, MaskPoint seed, u8 target, u8 value, std::span<i64> stack) {
+i64 MaskRoiPlaneSpanFill(MaskRoiPlane& plane, MaskPoint seed, u8 target, u8 value,
+                         std::span<i64> stack) {
   if (!contains(plane.roi, seed) || at(plane, seed) != target || value == target) return 0;
   const MaskPoint origin = originOf(plane.roi);
   SpanFill fill(plane.crop(plane.roi), seed - origin, value, stack);

@@ -12,12 +12,14 @@ void MaskRoiDrawLine(MaskPlaneView plane, MaskPoint from, MaskPoint to, PixelMap
 void MaskRoiPlaneHullOutline(const MaskRoiPlane& plane, PixelMatch match, PixelMap map);
 
 // The fills stay inside the region, shrink it to what they filled, and return the number of pixels.
-// This one spreads over edges, through pixels that match and that the map changes. Without memory it
-// changes nothing and returns 0.
-i64 MaskRoiPlaneFloodFill(MemoryManager* memory, MaskRoiPlane& plane, MaskPoint seed, PixelMatch match, PixelMap map);
+// This one spreads over edges, through pixels that match and that the map changes. Without memory
+// it changes nothing and returns 0.
+i64 MaskRoiPlaneFloodFill(MemoryManager* memory, MaskRoiPlane& plane, MaskPoint seed,
+                          PixelMatch match, PixelMap map);
 
 // Run by run, also over the corners at a run's ends. Each waiting run takes three words of `stack`,
 // and the fill stops short where they run out. Does nothing unless the seed is `target`.
-i64 MaskRoiPlaneSpanFill(MaskRoiPlane& plane, MaskPoint seed, u8 target, u8 value, std::span<i64> stack);
+i64 MaskRoiPlaneSpanFill(MaskRoiPlane& plane, MaskPoint seed, u8 target, u8 value,
+                         std::span<i64> stack);
 
 }  // namespace lowlux::facemask

@@ -85,15 +85,18 @@ FaceMaskStatus MaskRoiPlaneShift(MemoryManager* memory, MaskRoiPlane& plane, Mas
   return FaceMaskOk;
 }
 
-FaceMaskStatus MaskRoiPlaneMaxFilter(MemoryManager* memory, const MaskRoiPlane& src, MaskRoiPlane& dst, int size) {
+FaceMaskStatus MaskRoiPlaneMaxFilter(MemoryManager* memory, const MaskRoiPlane& src,
+                                     MaskRoiPlane& dst, int size) {
   return filterSquares(memory, src, dst, size / 2, maxFilter);
 }
 
-FaceMaskStatus MaskRoiPlaneMinFilter(MemoryManager* memory, const MaskRoiPlane& src, MaskRoiPlane& dst, int size) {
+FaceMaskStatus MaskRoiPlaneMinFilter(MemoryManager* memory, const MaskRoiPlane& src,
+                                     MaskRoiPlane& dst, int size) {
   return filterSquares(memory, src, dst, size / 2, minFilter);
 }
 
-FaceMaskStatus MaskRoiPlaneErodeCross(MemoryManager* memory, ConstMask src, MaskPlaneView dst, int arm) {
+FaceMaskStatus MaskRoiPlaneErodeCross(MemoryManager* memory, ConstMask src, MaskPlaneView dst,
+                                      int arm) {
   if (!src.data || !dst.data) return FaceMaskErrNoPixels;
   if (src.size() != dst.size()) return FaceMaskErrPlaneSize;
   const Rect interior = interiorOf(src.size(), arm);

@@ -32,7 +32,9 @@ struct PixelMap {
   int value;
   MaskPixelMapFn function = nullptr;
 
-  u8 operator()(u8 pixel) const { return static_cast<u8>(function ? function(pixel, value) : value); }
+  u8 operator()(u8 pixel) const {
+    return static_cast<u8>(function ? function(pixel, value) : value);
+  }
 };
 
 // All 0, with an empty region.
@@ -70,13 +72,16 @@ i64 MaskRoiPlaneReplace(const MaskRoiPlane& plane, PixelMatch match, PixelMap ma
 FaceMaskStatus MaskRoiPlaneShift(MemoryManager* memory, MaskRoiPlane& plane, MaskPoint shift);
 
 // The filters work on the whole plane, and `dst` may be `src`; FaceMaskErrPlaneSize for different
-// sizes. The squares have a radius of size / 2; nearer to the border the source is copied, and so is
-// its region.
-FaceMaskStatus MaskRoiPlaneMaxFilter(MemoryManager* memory, const MaskRoiPlane& src, MaskRoiPlane& dst, int size);
-FaceMaskStatus MaskRoiPlaneMinFilter(MemoryManager* memory, const MaskRoiPlane& src, MaskRoiPlane& dst, int size);
+// sizes. The squares have a radius of size / 2; nearer to the border the source is copied, and so
+// is its region.
+FaceMaskStatus MaskRoiPlaneMaxFilter(MemoryManager* memory, const MaskRoiPlane& src,
+                                     MaskRoiPlane& dst, int size);
+FaceMaskStatus MaskRoiPlaneMinFilter(MemoryManager* memory, const MaskRoiPlane& src,
+                                     MaskRoiPlane& dst, int size);
 // The border, `arm` wide, becomes 0; a plane that is all border is not written.
 // FaceMaskErrNoPixels without data.
-FaceMaskStatus MaskRoiPlaneErodeCross(MemoryManager* memory, ConstMask src, MaskPlaneView dst, int arm);
+FaceMaskStatus MaskRoiPlaneErodeCross(MemoryManager* memory, ConstMask src, MaskPlaneView dst,
+                                      int arm);
 // The border keeps its values. FaceMaskErrBadValue without data.
 FaceMaskStatus MaskRoiPlaneCloseCross(MemoryManager* memory, MaskPlaneView plane, int arm);
 

@@ -6,16 +6,19 @@ namespace lowlux::facemask {
 namespace {
 
 constexpr i64 kOne = 65536;
-constexpr i64 kMostlyBare = 52427;    // 0.8
+constexpr i64 kMostlyBare = 52427;   // 0.8
 constexpr i64 kWellCovered = 58982;  // 0.9
 
 i64 coveredIn(ConstMask coverage, const Rect& rect) {
   i64 count = 0;
-  forEachPixel(clippedTo(rect, coverage.size()), [&](MaskPoint p) { count += at(coverage, p) == kFace; });
+  forEachPixel(clippedTo(rect, coverage.size()),
+               [&](MaskPoint p) { count += at(coverage, p) == kFace; });
   return count;
 }
 
-i64 shareOf(i64 pixels, const Rect& rect) { return pixels * (kOne / std::max<i64>(rect.size().area(), 1)); }
+i64 shareOf(i64 pixels, const Rect& rect) {
+  return pixels * (kOne / std::max<i64>(rect.size().area(), 1));
+}
 
 // From both sides inward, the first columns that are not mostly bare; both included.
 Range coveredColumns(ConstMask coverage) {
@@ -43,7 +46,9 @@ int firstCoveredRow(ConstMask coverage, Range columns) {
 // Narrows the columns to the unbroken cover around the middle, but keeps them wide and central.
 Range refinedColumns(ConstMask coverage, Range columns) {
   const int width = coverage.width;
-  const auto isSolid = [&](int x) { return coveredIn(coverage, squareAround({x, coverage.height / 2}, 1)) == 9; };
+  const auto isSolid = [&](int x) {
+    return coveredIn(coverage, squareAround({x, coverage.height / 2}, 1)) == 9;
+  };
   Range solid{width / 2, width / 2};
   while (solid.begin > columns.begin && isSolid(solid.begin)) --solid.begin;
   while (solid.end < columns.end && isSolid(solid.end)) ++solid.end;
@@ -56,15 +61,19 @@ Range refinedColumns(ConstMask coverage, Range columns) {
 
 Rect MaskOutlineParabola(const Rect& face, MaskPlaneView mask) {
   fillPlane(mask, 0);
-  const Rect box{face.left + face.width() / 6, face.top, face.right - face.width() / 6, face.bottom};
+  const Rect box{face.left + face.width() / 6, face.top, face.right - face.width() / 6,
+                 face.bottom};
   const int centre = (face.left + face.right) >> 1;
   if (centre == face.left) return box;
-  const i64 curvature = truncateTo<i64>(float(kOne * face.height()) / float(square(face.left - centre)));
-  forEachPixel(clippedTo({box.left, box.top, box.right + 1, box.bottom}, mask.size()), [&](MaskPoint p) {
-    if (p.y < face.top + face.height() / 5 || (face.bottom - p.y) * kOne >= curvature * square(p.x - centre)) {
-      at(mask, p) = kFace;
-    }
-  });
+  const i64 curvature =
+      truncateTo<i64>(float(kOne * face.height()) / float(square(face.left - centre)));
+  forEachPixel(clippedTo({box.left, box.top, box.right + 1, box.bottom}, mask.size()),
+               [&](MaskPoint p) {
+                 if (p.y < face.top + face.height() / 5 ||
+                     (face.bottom - p.y) * kOne >= curvature * square(p.x - centre)) {
+                   at(mask, p) = kFace;
+                 }
+               });
   return box;
 }
 

@@ -1,5 +1,7 @@
 #include "facemask/video/landmark_mask.h"
 
+#include <tuple>
+
 #include "facemask/colour/colour_stats.h"
 #include "facemask/colour/skin_table.h"
 #include "facemask/raster/morphology.h"
@@ -32,11 +34,15 @@ void drawForeheadAndNeck(MaskImage yuv, FaceMaskLandmarkSet points, MaskPlaneVie
   const MaskPoint right = points[kJawPoints - 1];
   const MaskPoint middle = midpoint(left, right);
 
-  const ThreePoints forehead{left + (left - right) / 7, advanced(middle, 0.85, middle - chin), right + (right - left) / 7};
-  MaskRefineBySkinTable(yuv, MaskFillHalfEllipseGraded(prior, forehead, kForehead), kForeheadRefinement, prior);
-  const Disc neck{advanced(chin, 0.3, chin - middle), truncateTo<int>(0.7 * fineLengthOf(left - right))};
+  const ThreePoints forehead{left + (left - right) / 7, advanced(middle, 0.85, middle - chin),
+                             right + (right - left) / 7};
+  MaskRefineBySkinTable(yuv, MaskFillHalfEllipseGraded(prior, forehead, kForehead),
+                        kForeheadRefinement, prior);
+  const Disc neck{advanced(chin, 0.3, chin - middle),
+                  truncateTo<int>(0.7 * fineLengthOf(left - right))};
   MaskFillDiscGraded(prior, neck, chin, kNeck);
-  const Rect neckBox = Rect::at(neck.centre - MaskPoint{neck.radius, neck.radius}, {2 * neck.radius, 2 * neck.radius});
+  const Rect neckBox = Rect::at(neck.centre - MaskPoint{neck.radius, neck.radius},
+                                {2 * neck.radius, 2 * neck.radius});
   MaskRefineBySkinTable(yuv, neckBox, kNeckRefinement, prior);
 }
 
@@ -57,21 +63,29 @@ void raiseBand(MemoryManager* memory, MaskPlaneView prior) {
   const Rect interior = interiorOf(prior.size(), arm);
   const OwnedPlane<u8> dilated = clonePlane(memory, prior);
   MaskRasterDilateCross(memory, dilated, arm);
-  const auto isCertain = [=](MaskPoint p) { return contains(Rect::of(prior.size()), p) && at(prior, p) == kFace; };
-  const auto inward = [=](int i, int begin, int end) { return i < begin ? arm : i >= end ? -arm : 0; };
+  const auto isCertain = [=](MaskPoint p) {
+    return contains(Rect::of(prior.size()), p) && at(prior, p) == kFace;
+  };
+  const auto inward = [=](int i, int begin, int end) {
+    return i < begin ? arm : i >= end ? -arm : 0;
+  };
   forEachPixel(prior.size(), [&](MaskPoint p) {
-    const bool raised = contains(interior, p)
+    const bool raised =
+        contains(interior, p)
             ? at(dilated, p) == kFace
-            : at(prior, p) == 0 && (isCertain({p.x + inward(p.x, interior.left, interior.right), p.y}) ||
-                                    isCertain({p.x, p.y + inward(p.y, interior.top, interior.bottom)}));
+            : at(prior, p) == 0 &&
+                  (isCertain({p.x + inward(p.x, interior.left, interior.right), p.y}) ||
+                   isCertain({p.x, p.y + inward(p.y, interior.top, interior.bottom)}));
     if (raised) at(prior, p) = std::max(at(prior, p), kBand);
   });
 }
 
-std::span<Seed> sampleSkin(const Components& yuv, ConstMask prior, Size step, std::span<Seed> room) {
+std::span<Seed> sampleSkin(const Components& yuv, ConstMask prior, Size step,
+                           std::span<Seed> room) {
   std::size_t count = 0;
   for (int y = 0; y < prior.height; y += step.height) {
-    for (int x = 2 * step.width; x < prior.width - 2 * step.width && count < room.size(); x += step.width) {
+    for (int x = 2 * step.width; x < prior.width - 2 * step.width && count < room.size();
+         x += step.width) {
       const Seed seed{{x, y}, yuv.colour({x, y}), prior.at(x, y)};
       if (seed.weight != 0 && mayBeSkin(seed.colour)) room[count++] = seed;
     }
@@ -91,8 +105,11 @@ std::span<Seed> chooseSeeds(std::span<Seed> samples) {
     if (seed.colour[0] < kBright) matt.add(seed.colour, seed.weight);
   }
   const Colour mean = (matt.count() > 0 ? matt : all).mean();
-  for (Seed& seed : samples) seed.distance = MaskColourDistanceYuv(seed.colour, mean) * 200 / (seed.weight + 1);
-  std::ranges::stable_sort(samples, {}, &Seed::distance);
+  for (Seed& seed : samples)
+    seed.distance = MaskColourDistanceYuv(seed.colour, mean) * 200 / (seed.weight + 1);
+  std::ranges::sort(samples, {}, [](const Seed& seed) {
+    return std::tuple(seed.distance, seed.position.y, seed.position.x);
+  });
   const std::span<Seed> best = samples.first(9 * samples.size() / 10);
   const auto rest = std::ranges::remove_if(best, [](const Seed& seed) {
     return seed.distance > kTypical && seed.colour[0] <= kHighlight;
@@ -127,7 +144,8 @@ FaceMaskStatus FaceMaskBuildFromLandmarks(MemoryManager* memory, const MaskImage
                                           const FaceMaskFaceInfo& face, MaskPlaneView mask) {
   constexpr int kSamplesAcross = 16;
   constexpr int kClosingArm = 3;
-  if (!mask.data || mask.size() != image.size || face.points.size() < kJawPoints) return FaceMaskErrBadValue;
+  if (!mask.data || mask.size() != image.size || face.points.size() < kJawPoints)
+    return FaceMaskErrBadValue;
   const OwnedMaskImage yuv(memory, MaskFormat::kYuv444, image.size);
   if (const auto status = MaskImageConvert(image, yuv)) return status;
 
@@ -139,7 +157,8 @@ FaceMaskStatus FaceMaskBuildFromLandmarks(MemoryManager* memory, const MaskImage
   raiseBand(memory, prior);
 
   if (face.rect.empty()) return FaceMaskErrEmptyGrid;
-  const Size step{ceilDiv(face.rect.width(), kSamplesAcross), ceilDiv(face.rect.height(), kSamplesAcross)};
+  const Size step{ceilDiv(face.rect.width(), kSamplesAcross),
+                  ceilDiv(face.rect.height(), kSamplesAcross)};
   if (mask.width <= 4 * step.width) return FaceMaskErrEmptyGrid;
   const Buffer<Seed> room(memory, kMaxSeeds);
   const std::span<Seed> samples = sampleSkin(yuv.components(), prior, step, room);

@@ -15,9 +15,11 @@ Size mapSizeFor(Size picture) {
 
 }  // namespace
 
-FaceMaskStatus FaceMaskSkinMap(FaceMaskContext& context, const MaskImage& image, MaskPlaneView& mask) {
+FaceMaskStatus FaceMaskSkinMap(FaceMaskContext& context, const MaskImage& image,
+                               MaskPlaneView& mask) {
   if (const auto status = checkPicture(image)) return status;
-  if (mask.data && (!fitsPicture(mask, image.size) || mask.pitch != MaskRoiAlignStride(mask.width))) {
+  if (mask.data &&
+      (!fitsPicture(mask, image.size) || mask.pitch != MaskRoiAlignStride(mask.width))) {
     return FaceMaskErrSizeMismatch;
   }
   return reportingNoMemory([&] {
@@ -25,12 +27,15 @@ FaceMaskStatus FaceMaskSkinMap(FaceMaskContext& context, const MaskImage& image,
     const OwnedMaskImage small(context.memory, image.format, mask.size());
     if (const auto status = MaskImageResizeNearest(image, small)) return status;
     fillPlane(mask, 0);
-    forEachColour(small, [&](MaskPoint pixel, Colour colour) { at(mask, pixel) = MaskColourLikelihoodTable(colour); });
+    forEachColour(small, [&](MaskPoint pixel, Colour colour) {
+      at(mask, pixel) = MaskColourLikelihoodTable(colour);
+    });
     return FaceMaskOk;
   });
 }
 
-FaceMaskStatus FaceMaskSkinMapSmoothed(FaceMaskContext& context, const MaskImage& image, MaskPlaneView& mask) {
+FaceMaskStatus FaceMaskSkinMapSmoothed(FaceMaskContext& context, const MaskImage& image,
+                                       MaskPlaneView& mask) {
   if (const auto status = FaceMaskSkinMap(context, image, mask)) return status;
   return reportingNoMemory([&] {
     MaskRaster<>& previous = context.track.previousSkinMap;

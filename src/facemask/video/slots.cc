@@ -12,13 +12,16 @@ namespace {
 
 constexpr int kAxisTolerance = 20;
 
-// The last frame's mask as it falls into the new crop, moved along with the face by up to ten pixels.
-MaskRaster<> earlierMask(MemoryManager* memory, ConstMask history, const Rect& region, MaskPoint motion, Size crop) {
+// The last frame's mask as it falls into the new crop, moved along with the face by up to ten
+// pixels.
+MaskRaster<> earlierMask(MemoryManager* memory, ConstMask history, const Rect& region,
+                         MaskPoint motion, Size crop) {
   constexpr u8 kFaceFrom = 121;
   const float ratio = static_cast<float>(region.width()) / static_cast<float>(crop.width);
   const i64 step = truncateTo<i64>(65536 * ratio);
   const int limit = truncateTo<int>(10 * ratio);
-  const MaskPoint start{region.left - std::clamp(motion.x, -limit, limit), region.top - std::clamp(motion.y, -limit, limit)};
+  const MaskPoint start{region.left - std::clamp(motion.x, -limit, limit),
+                        region.top - std::clamp(motion.y, -limit, limit)};
   MaskRaster<> mask = MaskRasterCreate(memory, crop);
   forEachPixel(crop, [&](MaskPoint pixel) {
     const MaskPoint source = clampedInto(start + scaled(pixel, step, 65536), history.size());
@@ -28,17 +31,19 @@ MaskRaster<> earlierMask(MemoryManager* memory, ConstMask history, const Rect& r
 }
 
 // The edge moves by at most a band a round.
-FaceMaskStatus updateUntilSettled(MemoryManager* memory, const MaskImage& crop, const FaceMaskFaceInfo& face,
-                                  const Slot& slot, MaskPlaneView earlier, MaskPlaneView mask) {
+FaceMaskStatus updateUntilSettled(MemoryManager* memory, const MaskImage& crop,
+                                  const FaceMaskFaceInfo& face, const Slot& slot,
+                                  MaskPlaneView earlier, MaskPlaneView mask) {
   constexpr int kRounds = 3;
   constexpr int kSettledPerPixel = 30;
   for (int round = 0; round < kRounds; ++round) {
-    if (const auto status = FaceMaskUpdateForFace(memory, crop, face, earlier, slot.colours, mask)) return status;
+    if (const auto status = FaceMaskUpdateForFace(memory, crop, face, earlier, slot.colours, mask))
+      return status;
     i64 change = 0;
     i64 area = 0;
     const auto takeOver = [&](u8 now, u8& before) {
       change += absoluteDifference(now, before);
- before = now;
+      before = now;
       area += now == kFace;
     };
     forEachSample(takeOver, mask, earlier);
@@ -70,10 +75,12 @@ bool isPlausible(ConstMask mask, const FaceMaskFaceInfo& face) {
          inside >= area / 8 && above + below + onLeft + onRight - neck <= inside;
 }
 
-FaceMaskStatus learnColours(MemoryManager* memory, const MaskImage& crop, ConstMask mask, Slot& slot) {
+FaceMaskStatus learnColours(MemoryManager* memory, const MaskImage& crop, ConstMask mask,
+                            Slot& slot) {
   constexpr int kEighthsKept = 7;
   MaskColourHistogramPairSet colours;
-  if (const auto status = MaskColourHistogramPair(memory, crop, mask, {}, modelBinsFor(crop.format), colours)) {
+  if (const auto status =
+          MaskColourHistogramPair(memory, crop, mask, {}, modelBinsFor(crop.format), colours)) {
     return status;
   }
   if (slot.colours.a.bins == colours.a.bins) {
@@ -84,15 +91,19 @@ FaceMaskStatus learnColours(MemoryManager* memory, const MaskImage& crop, ConstM
   return FaceMaskOk;
 }
 
-FaceMaskStatus drawFromLandmarks(MemoryManager* memory, const MaskImage& image, const ListedFace& face, MaskPlaneView plane) {
+FaceMaskStatus drawFromLandmarks(MemoryManager* memory, const MaskImage& image,
+                                 const ListedFace& face, MaskPlaneView plane) {
   constexpr CropRules kRules{.tolerance = kAxisTolerance, .scaleWeight = 10, .minimumScale = 1};
   constexpr std::array kOutline{0, 3, 6, 9, 12, 15, 18, 34, 29, 24, 19};
   CropPlacement place;
-  if (const auto status = placeCrop(face.rect, face.angle, image.size, kRules, place)) return status;
+  if (const auto status = placeCrop(face.rect, face.angle, image.size, kRules, place))
+    return status;
   OwnedMaskImage crop;
-  if (const auto status = MaskImageCropScale(memory, image, place.region, place.scale, crop)) return status;
+  if (const auto status = MaskImageCropScale(memory, image, place.region, place.scale, crop))
+    return status;
   std::array<MaskPoint, kOutline.size()> points;
-  std::ranges::transform(kOutline, points.begin(), [&](int i) { return place.toCrop(face.points[i], crop.size); });
+  std::ranges::transform(kOutline, points.begin(),
+                         [&](int i) { return place.toCrop(face.points[i], crop.size); });
   const MaskRaster<> raster = MaskRasterCreate(memory, crop.size);
   const FaceMaskFaceInfo info{clampedInto(place.toCrop(face.rect), crop.size), face.angle, points};
   if (const auto status = FaceMaskBuildFromLandmarks(memory, crop, info, raster)) return status;
@@ -103,8 +114,12 @@ FaceMaskStatus drawFromLandmarks(MemoryManager* memory, const MaskImage& image, 
 }  // namespace
 
 Rect rescaled(const Rect& rect, Size from, Size to) {
-  const auto x = [&](i64 value) { return clampTo<int>(value * (i64{to.width} * 256 / from.width) >> 8); };
-  const auto y = [&](i64 value) { return clampTo<int>(value * (i64{to.height} * 256 / from.height) >> 8); };
+  const auto x = [&](i64 value) {
+    return clampTo<int>(value * (i64{to.width} * 256 / from.width) >> 8);
+  };
+  const auto y = [&](i64 value) {
+    return clampTo<int>(value * (i64{to.height} * 256 / from.height) >> 8);
+  };
   return {x(rect.left), y(rect.top), x(rect.right), y(rect.bottom)};
 }
 
@@ -113,20 +128,26 @@ FaceMaskStatus FaceMaskBuildSlot(FaceMaskContext& context, const MaskImage& imag
   constexpr int kMostFrames = 5;
   MemoryManager* memory = context.memory;
   CropPlacement place;
-  if (const auto status = placeCrop(face.rect, face.angle, image.size, {kAxisTolerance, context.scaleWeight, 1}, place)) {
+  if (const auto status = placeCrop(face.rect, face.angle, image.size,
+                                    {kAxisTolerance, context.scaleWeight, 1}, place)) {
     return status;
   }
   OwnedMaskImage crop;
-  if (const auto status = FaceMaskCropFace(memory, image, place.region, place.scale, crop)) return status;
+  if (const auto status = FaceMaskCropFace(memory, image, place.region, place.scale, crop))
+    return status;
   for (MaskPoint& point : face.points) point = place.toCrop(point, crop.size);
-  const FaceMaskFaceInfo info{clampedInto(place.toCrop(face.rect), crop.size), face.angle, face.points};
+  const FaceMaskFaceInfo info{clampedInto(place.toCrop(face.rect), crop.size), face.angle,
+                              face.points};
 
   const MaskRaster<> raster = MaskRasterCreate(memory, crop.size);
   const ConstMask history = context.track.historyPlane;
   if (slot.passed && slot.rect && history.data) {
-    const MaskPoint motion = centreOf(rescaled(face.rect, image.size, history.size())) - centreOf(*slot.rect);
-    const MaskRaster<> earlier = earlierMask(memory, history, rescaled(place.region, image.size, history.size()), motion, crop.size);
-    if (const auto status = updateUntilSettled(memory, crop, info, slot, earlier, raster)) return status;
+    const MaskPoint motion =
+        centreOf(rescaled(face.rect, image.size, history.size())) - centreOf(*slot.rect);
+    const MaskRaster<> earlier = earlierMask(
+        memory, history, rescaled(place.region, image.size, history.size()), motion, crop.size);
+    if (const auto status = updateUntilSettled(memory, crop, info, slot, earlier, raster))
+      return status;
   } else if (const auto status = FaceMaskBuildForFace(memory, crop, info, raster, true)) {
     return status;
   }
@@ -150,8 +171,9 @@ FaceMaskStatus FaceMaskRunSlots(FaceMaskContext& context, const MaskImage& image
   track.trackState = false;
   for (std::size_t i = 0; i < faces.size(); ++i) {
     const bool byLandmarks = track.landmarkMode && faces[i].points.size() == kFullSet;
-    const auto status = byLandmarks ? drawFromLandmarks(context.memory, image, faces[i], plane)
-                                    : FaceMaskBuildSlot(context, image, faces[i], track.slots[i], plane);
+    const auto status = byLandmarks
+                            ? drawFromLandmarks(context.memory, image, faces[i], plane)
+                            : FaceMaskBuildSlot(context, image, faces[i], track.slots[i], plane);
     if (status != FaceMaskOk) return status;
     track.trackState |= byLandmarks || track.slots[i].passed;
   }

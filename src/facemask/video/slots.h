@@ -10,8 +10,8 @@ namespace lowlux::facemask {
 FaceMaskStatus FaceMaskRunSlots(FaceMaskContext& context, const MaskImage& image,
                                 std::span<const ListedFace> faces, MaskPlaneView plane);
 
-// Updates the slot's last mask, or builds one afresh. A plausible result teaches the slot its colours;
-// any other empties the slot, and is drawn all the same.
+// Updates the slot's last mask, or builds one afresh. A plausible result teaches the slot its
+// colours; any other empties the slot, and is drawn all the same.
 FaceMaskStatus FaceMaskBuildSlot(FaceMaskContext& context, const MaskImage& image,
                                  const ListedFace& face, Slot& slot, MaskPlaneView plane);
 

@@ -10,7 +10,8 @@ namespace {
 constexpr int kWorkWidth = 360;
 
 int edgeDistance(const Rect& a, const Rect& b) {
-  return std::abs(a.left - b.left) + std::abs(a.top - b.top) + std::abs(a.right - b.right) + std::abs(a.bottom - b.bottom);
+  return std::abs(a.left - b.left) + std::abs(a.top - b.top) + std::abs(a.right - b.right) +
+         std::abs(a.bottom - b.bottom);
 }
 
 // Moves to slot i the nearest of the slots from i on, if it is near enough to be face i. The others
@@ -18,14 +19,19 @@ int edgeDistance(const Rect& a, const Rect& b) {
 void associate(Track& track, std::span<const ListedFace> faces, Size work) {
   std::array<Slot, kSlotCount> last = std::exchange(track.slots, {});
   if (!track.historyPlane.data) return;
-  const auto rectOf = [&](const Slot& slot) { return rescaled(*slot.rect, track.historyPlane.size(), work); };
+  const auto rectOf = [&](const Slot& slot) {
+    return rescaled(*slot.rect, track.historyPlane.size(), work);
+  };
   for (std::size_t i = 0; i < faces.size(); ++i) {
     const Rect& face = faces[i].rect;
     Slot* best = nullptr;
     for (Slot& slot : std::span(last).subspan(i)) {
-      if (slot.rect && (!best || edgeDistance(rectOf(slot), face) < edgeDistance(rectOf(*best), face))) best = &slot;
+      if (slot.rect &&
+          (!best || edgeDistance(rectOf(slot), face) < edgeDistance(rectOf(*best), face)))
+        best = &slot;
     }
-    if (best && lengthOf(centreOf(rectOf(*best)) - centreOf(face)) < (face.width() + face.height()) / 3) {
+    if (best &&
+        lengthOf(centreOf(rectOf(*best)) - centreOf(face)) < (face.width() + face.height()) / 3) {
       track.slots[i] = std::exchange(*best, {});
     }
   }
@@ -40,11 +46,13 @@ void blendIntoHistory(MaskRaster<> plane, MaskRaster<>& history) {
   history = std::move(plane);
 }
 
-FaceMaskStatus runFrame(FaceMaskContext& context, const MaskImage& image, const FaceMaskFaceList& faces,
-                        Size work, MaskPlaneView& mask) {
+FaceMaskStatus runFrame(FaceMaskContext& context, const MaskImage& image,
+                        const FaceMaskFaceList& faces, Size work, MaskPlaneView& mask) {
   FaceListCopy list;
-  const Point<float> divisor{float(image.size.width) / float(work.width), float(image.size.height) / float(work.height)};
-  if (const auto status = FaceMaskFaceListScale(context.memory, faces, divisor, list)) return status;
+  const Point<float> divisor{float(image.size.width) / float(work.width),
+                             float(image.size.height) / float(work.height)};
+  if (const auto status = FaceMaskFaceListScale(context.memory, faces, divisor, list))
+    return status;
   FaceMaskFaceListNormalise(list, work);
   if (!mask.data) {
     int widest = 0;
@@ -59,7 +67,8 @@ FaceMaskStatus runFrame(FaceMaskContext& context, const MaskImage& image, const 
   MaskRaster<> plane = MaskRasterCreate(context.memory, work);
   if (const auto status = FaceMaskRunSlots(context, small, list.faces, plane)) return status;
   blendIntoHistory(std::move(plane), context.track.historyPlane);
-  MaskPlaneSampleRect(context.track.historyPlane, mask, Rect::of(mask.size()), float(work.width) / float(mask.width));
+  MaskPlaneSampleRect(context.track.historyPlane, mask, Rect::of(mask.size()),
+                      float(work.width) / float(mask.width));
   return FaceMaskOk;
 }
 
@@ -73,10 +82,12 @@ FaceMaskStatus FaceMaskRunTracked(FaceMaskContext& context, const MaskImage& ima
   }
   if (const auto status = checkPicture(image)) return status;
   if (faces.rects.size() > kSlotCount) return FaceMaskErrState;
-  const Size work{kWorkWidth, clampTo<int>(i64{image.size.height} * kWorkWidth / std::max(image.size.width, 1))};
+  const Size work{kWorkWidth, clampTo<int>(i64{image.size.height} * kWorkWidth /
+                                           std::max(image.size.width, 1))};
   if (image.size.width < 1 || work.height < 1) return FaceMaskErrBadValue;
   // After the first frame the mask may be a lent one, which need be no whole fraction.
-  const bool usable = context.track.frameCount == 0 ? fitsPicture(mask, image.size) : !mask.empty() && mask.pitch >= mask.width;
+  const bool usable = context.track.frameCount == 0 ? fitsPicture(mask, image.size)
+                                                    : !mask.empty() && mask.pitch >= mask.width;
   if (mask.data && !usable) return FaceMaskErrSizeMismatch;
   ++context.track.frameCount;
   return reportingNoMemory([&] { return runFrame(context, image, faces, work, mask); });

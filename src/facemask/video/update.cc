@@ -7,19 +7,22 @@
 
 namespace lowlux::facemask {
 
-FaceMaskStatus FaceMaskUpdateForFace(MemoryManager* memory, const MaskImage& crop, const FaceMaskFaceInfo& face,
-                                     ConstMask earlier, const MaskColourHistogramPairSet& saved, MaskPlaneView mask) {
+FaceMaskStatus FaceMaskUpdateForFace(MemoryManager* memory, const MaskImage& crop,
+                                     const FaceMaskFaceInfo& face, ConstMask earlier,
+                                     const MaskColourHistogramPairSet& saved, MaskPlaneView mask) {
   if (!crop.planes[0] || !mask.data) return FaceMaskErrNull;
   if (mask.size() != crop.size) return FaceMaskErrBadValue;
   fillPlane(mask, 0);
   MaskColourHistogramPairSet model;
   MaskRaster<> trimap;
-  if (const auto status = FaceMaskSynthesizeWithBins(memory, crop, face, modelBinsFor(crop.format), model, trimap)) {
+  if (const auto status = FaceMaskSynthesizeWithBins(memory, crop, face, modelBinsFor(crop.format),
+                                                     model, trimap)) {
     return status;
   }
   if (earlier.data) {
     if (!saved.a.table.data() || !saved.b.table.data()) return FaceMaskErrNull;
-    if (saved.a.bins != model.a.bins || saved.b.bins != model.b.bins || earlier.size() != crop.size) {
+    if (saved.a.bins != model.a.bins || saved.b.bins != model.b.bins ||
+        earlier.size() != crop.size) {
       return FaceMaskErrBadValue;
     }
     addEighths(saved.a, 8, model.a);

@@ -5,11 +5,12 @@
 
 namespace lowlux::facemask {
 
-// With an earlier mask of the crop's size, the saved model adds to the face's colours and stands for
-// the background's; it has modelBinsFor(crop.format) bins (FaceMaskErrNull without tables,
+// With an earlier mask of the crop's size, the saved model adds to the face's colours and stands
+// for the background's; it has modelBinsFor(crop.format) bins (FaceMaskErrNull without tables,
 // FaceMaskErrBadValue for other sizes). When `earlier` has no data, the face's first mask serves.
-FaceMaskStatus FaceMaskUpdateForFace(MemoryManager* memory, const MaskImage& crop, const FaceMaskFaceInfo& face,
-                                     ConstMask earlier, const MaskColourHistogramPairSet& saved, MaskPlaneView mask);
+FaceMaskStatus FaceMaskUpdateForFace(MemoryManager* memory, const MaskImage& crop,
+                                     const FaceMaskFaceInfo& face, ConstMask earlier,
+                                     const MaskColourHistogramPairSet& saved, MaskPlaneView mask);
 
 // Adds so many eighths of another histogram of the same shape.
 void addEighths(const MaskColourBins& other, int eighths, MaskColourBins& bins);
