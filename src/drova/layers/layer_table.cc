@@ -29,6 +29,7 @@ Result dvRunRelu(const Unit& unit, Execution how) {
   return call(unit.in().isVector() ? dvReluVec : dvReluImg, unit, how);
 }
 
+// A vector too runs as a map, of one row.
 Result dvRunSigmoid(const Unit& unit, Execution how) {
   return logged(dvSigmoidImg(unit.in(), unit.out(), how));
 }

@@ -132,11 +132,14 @@ Result dvFCParamSet(Section section) {
 Result dvBNParamSet(Section section) {
   auto& param = section.unit.param<PST_DROVABNPARAM>();
   const i32 length = section.unit.in().items().channels;
-  if (const auto count = section.blob.misfit(length, param.stBVect)) {
-    return fail(kMisfit, "iABLen: %d, iBParamSize: %d \n", length, *count);
-  }
-  const auto count = section.blob.misfit(length, param.stAVect);
-  return count ? fail(kMisfit, "iABLen: %d, iAParamSize: %d \n", length, *count) : kOk;
+  const auto read = [&](PST_DROVAVECT& list, const char* format) {
+    const i32 count = section.blob.integer();
+    list = section.blob.floats(length);
+    return count == length ? kOk : fail(kMisfit, format, length, count);
+  };
+  const Result factors = read(param.stBVect, "iABLen: %d, iBParamSize: %d \n");
+  const Result addends = read(param.stAVect, "iABLen: %d, iAParamSize: %d \n");
+  return factors != kOk ? factors : addends;
 }
 
 Result dvScaleParamSet(Section section) {
