@@ -10,8 +10,12 @@
 
 #include "base/image.h"
 #include "base/orientation.h"
+#include "facedetect/face_models.h"
 
-namespace lowlux {
+namespace lowlux::facedetect {
+
+// A well-formed request that the detector does not serve.
+inline constexpr Result kUnsupportedRequest = 5;
 
 struct FaceDetector;
 struct FaceDetectorUninit {
@@ -21,7 +25,7 @@ using FaceDetectorHandle = std::unique_ptr<FaceDetector, FaceDetectorUninit>;
 
 // Positions are in pixels of the image.
 struct DetectedFace {
-  FaceRect rcFace{};
+  FaceRect rcFace{};  // a square, which may reach beyond the image
   OrientationCode lfaceOrient = OrientationCode::k0;
   i32 lfaceID = 0;       // 0 without tracking
   float ffaceScore = 0;  // 0..1
@@ -36,20 +40,32 @@ using FaceDetectorResult = std::vector<DetectedFace>;
 // At most 100 rectangles.
 using FaceRectList = std::span<const FaceRect>;
 
+inline constexpr u32 kSelectAlike = 4;  // 4..7: the faces that are turned like the first
+inline constexpr u32 kSelectAll = 8;
+inline constexpr int kModelIndex = 5;  // the only one
+inline constexpr int kRunDetecting = 1;
+inline constexpr int kRunTracking = 2;  // any other mode neither reads nor changes the tracks
+
 struct FaceSearch {
-  u32 selectMode = 8;                        // 8: every face; 4..7: those turned like the first
-  int modelIndex = 5;                        // the only model
-  int runMode = 1;                           // 2 tracks across calls
+  u32 selectMode = kSelectAll;
+  int modelIndex = kModelIndex;
+  int runMode = kRunDetecting;
   std::optional<FaceRectList> regionList{};  // searched one by one, in place of the whole image
   FaceRectList dropList{};                   // faces that mostly overlap one of these are dropped
 };
 
 // The detector takes its working memory from `memory`. kInvalidArgument for `maxFaces` below 1.
 // A failure leaves `out` as it was.
-[[nodiscard]] Result FaceDetectorInit(MemoryManager* memory, FaceDetectorHandle& out, int maxFaces);
+[[nodiscard]] Result FaceDetectorInit(MemoryManager* memory, FaceDetectorHandle& out, int maxFaces,
+                                      const FaceModels& models = builtInModels());
 
-// The image is at least 48 x 48; NV12 and NV21 must be of even size. `out` is written on success.
+// kOk for an image of at least 48 x 48 in a format that FaceCropConvertResize reads, with all its
+// planes. kUnsupportedRequest for NV12 or NV21 of an odd size, else kInvalidArgument.
+[[nodiscard]] Result FaceDetectorCheckImage(const ImageRecord& image);
+
+// Reports the largest face first. Only the `maxFaces` best candidates are tried: when one of them
+// proves to be no face, no other takes its place. A failure changes neither `out` nor the tracks.
 [[nodiscard]] Result FaceDetectorProcess(FaceDetector& detector, const ImageRecord& image,
                                          FaceDetectorResult& out, const FaceSearch& search = {});
 
-}  // namespace lowlux
+}  // namespace lowlux::facedetect

@@ -1,0 +1,56 @@
+// A face on its way through the detector, and lists of them.
+#pragma once
+
+#include <array>
+#include <cassert>
+#include <span>
+
+#include "facedetect/face_alloc.h"
+#include "facedetect/face_box.h"
+
+namespace lowlux::facedetect {
+
+// Where in the image the chin points.
+enum class FaceClass : i32 { kRemoved, kDown, kRight, kUp, kLeft };
+
+inline constexpr int kLandmarkCount = 5;
+
+struct FaceRecord {
+  FaceBox box;
+  float score = 0;
+  FaceClass faceClass = FaceClass::kDown;
+  float roll = 0;                                      // degrees from straight down toward +x
+  std::array<Point<i32>, kLandmarkCount> landmarks{};  // eyes, nose, corners of the mouth
+  bool firstSource = true;                             // the two choose FaceNms's threshold
+  bool secondSource = false;
+  i32 trackId = 0;
+
+  bool isPresent() const { return faceClass != FaceClass::kRemoved; }
+  void remove() { faceClass = FaceClass::kRemoved; }
+};
+
+// A list whose room is taken once. Converts to std::span.
+class FaceList {
+ public:
+  FaceList() = default;
+  FaceList(MemoryManager* memory, i64 capacity) : room_(FaceAlloc<FaceRecord>(memory, capacity)) {}
+
+  FaceRecord* begin() const { return room_.begin(); }
+  FaceRecord* end() const { return room_.begin() + size_; }
+  int size() const { return size_; }
+  int capacity() const { return static_cast<int>(room_.size()); }
+  bool isFull() const { return size_ == capacity(); }
+
+  void append(const FaceRecord& face) {
+    assert(!isFull());
+    room_[size_++] = face;
+  }
+  void keepFirst(int count) { size_ = std::min(size_, count); }
+  void clear() { size_ = 0; }
+
+ private:
+  Buffer<FaceRecord> room_;
+  int size_ = 0;
+};
+
+}  // namespace lowlux::facedetect

@@ -1,0 +1,107 @@
+#include "facedetect/networks/detector_net.h"
+
+#include <algorithm>
+
+#include "facedetect/suppression.h"
+#include "nn/exponential.h"
+
+namespace lowlux::facedetect {
+namespace {
+
+constexpr nn::Shape kHeads[] = {{4, 32, 32}, {8, 32, 32}, {8, 16, 16}, {16, 16, 16},
+                                {8, 8, 8},   {16, 8, 8},  {2, 4, 4},   {4, 4, 4}};
+
+constexpr float kSmall[] = {16, 24};
+constexpr float kMedium[] = {32, 48, 64, 80};
+constexpr float kLarge[] = {96, 128, 160, 192};
+constexpr float kWhole[] = {256};
+constexpr float kVariances[] = {0.1f, 0.1f, 0.2f, 0.2f};
+constexpr AnchorLevel kLevels[] = {{{32, 32}, {8, 8}, kSmall, kVariances},
+                                   {{16, 16}, {16, 16}, kMedium, kVariances},
+                                   {{8, 8}, {32, 32}, kLarge, kVariances},
+                                   {{4, 4}, {64, 64}, kWhole, kVariances}};
+
+float faceProbability(float background, float face) {
+  const float highest = std::max(background, face);
+  const float weight = nn::expExact(face - highest);
+  return weight / (nn::expExact(background - highest) + weight);
+}
+
+// Appends the anchors of one level that fire, and gives the next level's first anchor.
+const Anchor* collectLevel(nn::ConstTensor<float> scores, nn::ConstTensor<float> offsets,
+                           const Anchor* anchor, float threshold, FaceList& candidates) {
+  for (int cell = 0; cell < scores.size().area(); ++cell) {
+    for (int a = 0; a < scores.channels / 2; ++a, ++anchor) {
+      const float score = faceProbability(scores.values(2 * a)[cell], scores.values(2 * a + 1)[cell]);
+      if (!(score >= threshold)) continue;
+      const auto offset = [&](int i) { return offsets.values(4 * a + i)[cell]; };
+      const FaceBox box = decodedBox(*anchor, {offset(0), offset(1), offset(2), offset(3)});
+      if (box.isFinite()) candidates.append({.box = box, .score = score});
+    }
+  }
+  return anchor;
+}
+
+void keepBest(FaceList& faces, int count) {
+  if (faces.size() <= count) return;
+  std::stable_sort(faces.begin(), faces.end(),
+                   [](const FaceRecord& a, const FaceRecord& b) { return a.score > b.score; });
+  faces.keepFirst(count);
+}
+
+}  // namespace
+
+DetectorConfig FaceDetectorNetConfig(const FaceModel& model) {
+  return {.net = {.model = model,
+                  .input = {3, 256, 256},
+                  .outputs = kHeads,
+                  .crop = {.centred = false},
+                  .mean = {123.68f, 116.78f, 103.94f},
+                  .scale = {0.017f, 0.017f, 0.017f}},
+          .levels = kLevels,
+          .scoreThreshold = 0.3f,
+          .mostCandidates = 200};
+}
+
+Result FaceDetectorNetCreate(MemoryManager* memory, const DetectorConfig& config,
+                             FaceDetectorNet& net) {
+  net.config = config;
+  net.anchors = makeAnchors(memory, config.levels);
+  net.candidates = FaceList(memory, net.anchors.size());
+  return VynetNetHolderCreate(memory, config.net, net.holder);
+}
+
+Result FaceDetectorNetRun(FaceDetectorNet& net) {
+  if (const Result result = VynetNetHolderRun(net.holder)) return result;
+  const std::vector<FaceTensor>& heads = net.holder.outputs;
+  const Anchor* anchor = net.anchors.begin();
+  net.candidates.clear();
+  for (std::size_t head = 0; head < heads.size(); head += 2) {
+    anchor = collectLevel(heads[head].firstItem(), heads[head + 1].firstItem(), anchor,
+                          net.config.scoreThreshold, net.candidates);
+  }
+  assert(anchor == net.anchors.end());
+  keepBest(net.candidates, net.config.mostCandidates);
+  FaceNms(net.candidates, SortKey::kScore, kSameFaceOverlap);
+  return kOk;
+}
+
+void FaceBoxesUnrotate(std::span<FaceRecord> faces, Size input, CropRotation rotation) {
+  const float right = input.width - 1;
+  const float bottom = input.height - 1;
+  for (FaceRecord& face : faces) {
+    const auto [x0, y0, x1, y1] = face.box;
+    if (rotation == CropRotation::kClockwise) {
+      face.box = {y0, right - x1, y1, right - x0};
+      face.faceClass = FaceClass::kRight;
+    } else if (rotation == CropRotation::kHalfTurn) {
+      face.box = {right - x1, bottom - y1, right - x0, bottom - y0};
+      face.faceClass = FaceClass::kUp;
+    } else if (rotation == CropRotation::kAnticlockwise) {
+      face.box = {bottom - y1, x0, bottom - y0, x1};
+      face.faceClass = FaceClass::kLeft;
+    }
+  }
+}
+
+}  // namespace lowlux::facedetect

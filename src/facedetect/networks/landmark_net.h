@@ -1,0 +1,33 @@
+// The network that finds eyes, nose and mouth in a face's box, and so which way up the face is.
+#pragma once
+
+#include "facedetect/face_record.h"
+#include "facedetect/networks/net_holder.h"
+
+namespace lowlux::facedetect {
+
+// In pixels of the input, from its centre.
+using LandmarkPoints = std::array<Point<float>, kLandmarkCount>;
+
+struct FaceLandmarkNet {
+  VynetNetHolder holder;
+  LandmarkPoints points{};  // of the last run
+};
+
+FaceNetConfig FaceLandmarkNetConfig(const FaceModel& model);
+
+// As VynetNetHolderCreate; kInvalidArgument unless there is one output, of five points.
+[[nodiscard]] Result FaceLandmarkNetCreate(MemoryManager* memory, const FaceNetConfig& config,
+                                           FaceLandmarkNet& net);
+
+[[nodiscard]] Result FaceLandmarkNetRun(FaceLandmarkNet& net);
+
+// Sets roll and class by the line from between the eyes to the middle of the mouth, with `offset`
+// added to every coordinate. Where there is no such line the face is upright.
+void FaceRollFromLandmarks(const LandmarkPoints& points, float offset, FaceRecord& face);
+
+// Gives each face its landmarks, roll and class.
+[[nodiscard]] Result findLandmarks(FaceLandmarkNet& net, const ImageRecord& image,
+                                   std::span<FaceRecord> faces);
+
+}  // namespace lowlux::facedetect

@@ -1,0 +1,113 @@
+#include "facedetect/networks/net_holder.h"
+
+#include <algorithm>
+#include <cstring>
+
+namespace lowlux::facedetect {
+namespace {
+
+using namespace vynet;
+
+std::size_t stagedSize(const VynetNetHolder& holder, const FaceTensor& tensor) {
+  return FaceTensorCount(tensor) * (holder.config.quantised ? sizeof(u8) : sizeof(float));
+}
+
+Buffer<u8> copyOf(MemoryManager* memory, std::span<const u8> bytes) {
+  Buffer<u8> copy(memory, bytes.size());
+  std::ranges::copy(bytes, copy.begin());
+  return copy;
+}
+
+Result bindModel(MemoryManager* memory, const FaceModel& model, VynetNetHolder& holder) {
+  if (model.image.size() < sizeof(VynNet)) return kTooSmall;
+  holder.image = copyOf(memory, model.image);
+  holder.weights = copyOf(memory, model.weights);
+  holder.workspace = FaceAlloc<u8>(memory, mf_Vyn_GetSize(holder.image.data(), kWorkspaceSize));
+  VynNet* net = nullptr;
+  const Result result = mf_Vyn_Init(&net, holder.image.data(), holder.image.size(),
+                                    holder.weights.data(), holder.weights.size(),
+                                    holder.workspace.data(), holder.workspace.size());
+  if (result == kOk) holder.net.reset(net);
+  return result;
+}
+
+void bindTensors(MemoryManager* memory, VynetNetHolder& holder) {
+  holder.input = FaceTensorCreate(memory, 1, holder.config.input);
+  holder.stagedInput = FaceAlloc<u8>(memory, stagedSize(holder, holder.input));
+  mf_Vyn_SetInputBuffer(holder.net.get(), 0, holder.stagedInput.data());
+
+  std::size_t total = 0;
+  for (const nn::Shape shape : holder.config.outputs) {
+    total += stagedSize(holder, holder.outputs.emplace_back(FaceTensorCreate(memory, 1, shape)));
+  }
+  holder.stagedOutputs = FaceAlloc<u8>(memory, total);
+  u8* staged = holder.stagedOutputs.data();
+  for (u32 index = 0; index < holder.outputs.size(); ++index) {
+    mf_Vyn_SetOutputBuffer(holder.net.get(), index, staged);
+    staged += stagedSize(holder, holder.outputs[index]);
+  }
+}
+
+void stageInput(VynetNetHolder& holder) {
+  const nn::Tensor<float> input = holder.input.firstItem();
+  for (int c = 0; c < input.channels; ++c) {
+    const float mean = holder.config.mean[c];
+    const float scale = holder.config.scale[c];
+    for (float& value : input.values(c)) value = (value - mean) * scale;
+  }
+  if (holder.config.quantised) {
+    std::ranges::transform(holder.input.values, holder.stagedInput.begin(),
+                           [](float value) { return static_cast<u8>(truncateTo<i32>(value)); });
+  } else {
+    std::memcpy(holder.stagedInput.data(), input.data, holder.stagedInput.size());
+  }
+}
+
+void collectOutputs(VynetNetHolder& holder) {
+  const u8* staged = holder.stagedOutputs.data();
+  for (u32 index = 0; index < holder.outputs.size(); ++index) {
+    float* values = holder.outputs[index].values.data();
+    const std::size_t size = stagedSize(holder, holder.outputs[index]);
+    if (holder.config.quantised) {
+      const float scale = mf_Vyn_GetOutputScale(holder.net.get(), index);
+      const i64 zero = mf_Vyn_GetOutputZeroPoint(holder.net.get(), index);
+      std::transform(staged, staged + size, values, [=](u8 q) { return scale * (q - zero); });
+    } else {
+      std::memcpy(values, staged, size);
+    }
+    staged += size;
+  }
+}
+
+}  // namespace
+
+Result VynetNetHolderCreate(MemoryManager* memory, const FaceNetConfig& config,
+                            VynetNetHolder& holder) {
+  assert(!holder.net && config.input.channels <= std::ssize(config.mean));
+  if (config.outputs.size() > kMostOutputs) return kInvalidArgument;
+  holder.config = config;
+  if (const Result result = bindModel(memory, config.model, holder)) return result;
+  bindTensors(memory, holder);
+  return kOk;
+}
+
+Result VynetNetHolderRun(VynetNetHolder& holder) {
+  stageInput(holder);
+  if (const Result result = mf_Vyn_Forward(holder.net.get(), nullptr)) return result;
+  collectOutputs(holder);
+  return kOk;
+}
+
+InputPlacement cropToInput(const ImageRecord& image, const FaceBox& rect, CropRotation rotation,
+                           VynetNetHolder& holder) {
+  FaceBox crop;
+  [[maybe_unused]] const Result result = FaceCropToInputs(
+      image, {&rect, 1}, {&rotation, 1}, holder.config.crop, 1, {&holder.input, 1}, {&crop, 1});
+  assert(result == kOk);
+  const auto [width, height] = sizeOf(image);
+  const Size input = holder.input.shape.size();
+  return {{crop.x0 * width, crop.y0 * height},
+          {crop.width() * width / input.width, crop.height() * height / input.height}};
+}
+
+}  // namespace lowlux::facedetect

@@ -1,0 +1,36 @@
+// Follows faces from call to call. A face near an old one takes its id, and the nearer it is the
+// more of its box; an old face that was not found again stays while the verifier still sees it.
+#pragma once
+
+#include "facedetect/detection.h"
+
+namespace lowlux::facedetect {
+
+struct FaceDetector {
+  // The networks are still to be created. Throws std::bad_alloc.
+  FaceDetector(MemoryManager* memory, int maxFaces)
+      : context{FaceList(memory, maxFaces)},
+        tracks(memory, maxFaces),
+        unmatched(memory, maxFaces),
+        work(memory, i64{2} * maxFaces) {}
+
+  FaceDetectorContext context;
+  FaceList tracks;  // with nextTrackId, all that one call leaves to the next
+  i32 nextTrackId = 0;
+  FaceList unmatched;
+  FaceList work;
+};
+
+struct TrackMatch {
+  int index = -1;  // when no track overlaps
+  float overlap = 0;
+};
+
+// The first of the tracks still present whose square overlaps the face's square most.
+TrackMatch FaceTrackBestMatch(const FaceRecord& face, std::span<const FaceRecord> tracks);
+
+// FaceDetectorProcess behind its checks. Throws std::bad_alloc.
+[[nodiscard]] Result FaceTrackUpdate(FaceDetector& detector, const ImageRecord& image,
+                                     FaceDetectorResult& out, const FaceSearch& search);
+
+}  // namespace lowlux::facedetect

@@ -1,0 +1,82 @@
+"""Trains the verifier on the boxes and false alarms of the trained detector and landmark network."""
+
+import random
+
+import numpy as np
+import torch
+import torch.nn.functional as F
+
+import camera
+import pictures
+import training
+from chain import VERIFIER_MEAN, VERIFIER_SCALE, Chain, quarters_to_upright, verifier_input
+from geometry import chance, placing, turned
+from networks import verifier_network
+from pictures import Face, Picture, overlaps
+from studio import Studio
+from train_landmarks import close_up, loosely
+
+SIDE = 384
+
+
+def cut_out(scene, box, quarters):
+    """The box with some of its surroundings, turned."""
+    face = Face(box)
+    corner = np.maximum(face.centre - 0.7 * face.size, 0).astype(int)
+    x1, y1 = (face.centre + 0.7 * face.size).astype(int)
+    pixels = scene.pixels[corner[1] : y1, corner[0] : x1].copy()
+    return turned(Picture(pixels, [face.moved(placing(corner, (0, 0), 1))]), quarters)
+
+
+class Miner:
+    """Sorts what the detector proposes for new scenes into faces and false alarms."""
+
+    def __init__(self, studio, chain):
+        self.studio, self.chain, self.faces, self.false_alarms = studio, chain, [], []
+
+    def mine(self):
+        scene = self.studio.with_faces(SIDE, 28, 200) if chance(0.4) else self.studio.backdrop(SIDE)
+        scene = turned(scene, random.randrange(4))
+        shot = camera.shoot(scene.pixels)
+        for box, _ in self.chain.candidates(shot, 2 + len(scene.faces[:4])):
+            if not (0 < box[:2] + box[2:]).all() or not (box[:2] + box[2:] < 2 * SIDE).all():
+                continue
+            shares = [overlaps(box[None], face.box[None]).item() for face in scene.faces]
+            if max(shares, default=0) < 0.08:
+                self.false_alarms.append(cut_out(scene, box, quarters_to_upright(self.chain.points(shot, box))))
+            elif max(shares) > 0.45 and (points := scene.faces[np.argmax(shares)].points) is not None:
+                self.faces.append(cut_out(scene, box, quarters_to_upright(points)))
+
+    def false_alarm(self):
+        while not self.false_alarms:
+            self.mine()
+        return self.false_alarms.pop()
+
+    def face(self):
+        return self.faces.pop() if self.faces else close_up(self.studio)
+
+
+def example(patch):
+    patch = turned(patch, 0, chance(0.5))
+    (face,) = patch.faces
+    box = loosely(face) if face.points is not None else (face.box + loosely(face)) / 2
+    return verifier_input(camera.shoot(patch.pixels), box)
+
+
+def main():
+    options = training.arguments(__doc__, minutes=25)
+    miner = Miner(Studio(pictures.load(options.pictures)), Chain(options.checkpoints, with_verifier=False))
+    false_alarms = training.Replay(miner.false_alarm, uses=12, capacity=20000)
+    faces = training.Replay(miner.face, uses=6, capacity=20000)
+    labels = torch.arange(128) % 2
+
+    def batch_loss(network):
+        images = [example((faces if label else false_alarms).draw()) for label in labels.tolist()]
+        logits = training.forward(network, training.as_batch(images, VERIFIER_MEAN, VERIFIER_SCALE))
+        return F.cross_entropy(logits.float(), labels, label_smoothing=0.02)
+
+    training.train(verifier_network(), "verifier", batch_loss, options)
+
+
+if __name__ == "__main__":
+    main()
