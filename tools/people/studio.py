@@ -20,6 +20,21 @@ def roll():
     return random.gauss(0, 8 if chance(0.7) else 22)
 
 
+def at_night(pixels):
+    """Dusk, with lit windows and lamps."""
+    side = len(pixels)
+    pixels = cv2.convertScaleAbs(pixels, alpha=random.uniform(0.15, 0.6))
+    for _ in range(random.randint(2, 14)):
+        x, y = random.randrange(side), random.randrange(side)
+        width, height = (int(side * log_uniform(0.02, 0.25)) for _ in range(2))
+        light = np.random.uniform((140, 200, 220), 300).tolist()
+        if chance(0.3):
+            cv2.circle(pixels, (x, y), width // 4, light, -1)
+        else:
+            cv2.rectangle(pixels, (x, y), (x + width, y + height), light, -1)
+    return pixels
+
+
 def guessed_mask(picture):
     """For a scene without a mask: faces are people, and what is well away from them is not."""
     mask = np.zeros(picture.pixels.shape[:2], np.uint8)
@@ -80,6 +95,8 @@ class Studio:
                 thickness = -1 if chance(0.6) else random.randint(1, 5)
                 cv2.rectangle(pixels, *map(tuple, corners), random_colour().tolist(), thickness)
             pixels = cv2.convertScaleAbs(pixels * smooth_field((side, side), 3, 0.15)[..., None])
+        if chance(0.12):
+            pixels = at_night(pixels)
         if chance(0.2):
             pixels = cv2.blur(pixels, (random.choice([2, 3, 5]),) * 2)
         return Picture(pixels, [], np.zeros((side, side), np.uint8))
@@ -208,7 +225,7 @@ class Studio:
         for _ in range(random.choice([0, 0, 1, 2])):
             self.add_thing(scene)
         for _ in range(random.choice([1, 1, 1, 2, 2, 3]) if size < 0.3 * side else 1):
-            place = np.array([random.uniform(0.12, 0.88), random.uniform(0.12, 0.6)]) * side
+            place = np.array([random.uniform(0.12, 0.88), random.triangular(0.08, 0.85, 0.3)]) * side
             self.add_person(scene, place, size * log_uniform(0.8, 1.2), stretch, whole=0)
         if chance(0.2):
             self.add_thing(scene, lowest=0.85)

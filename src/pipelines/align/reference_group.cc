@@ -76,7 +76,7 @@ Result mergeReferenceGroup(Capture& capture) {
   if (!capture.isBurst()) return kOk;
   MemoryManager* memory = capture.memory;
   const ImageRecord& first = capture.reference().image;
-  const std::optional<DetectedFace> face = capture.traits.road.findsFaces
+  const std::optional<facedetect::DetectedFace> face = capture.traits.road.findsFaces
                                                ? findFace(memory, thumbnailOf(memory, first).record)
                                                : std::nullopt;
   if (!face) return mergeAroundPortrait(capture, std::nullopt);

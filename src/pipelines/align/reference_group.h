@@ -15,7 +15,7 @@ namespace lowlux {
 
 // What pipeline A has found in the group's first frame before it merges.
 struct Portrait {
-  DetectedFace face;          // on the frame's thumbnail
+  facedetect::DetectedFace face;          // on the frame's thumbnail
   OwnedPlane<u8> personMask;  // the network's, at full size
 };
 

@@ -34,7 +34,7 @@ std::array<float, 256> highlightAttenuation() {
 
 // A face that cannot be drawn leaves the mask empty; the person is still protected.
 OwnedPlane<u8> drawProtection(const Capture& capture, MemoryManager* facePool,
-                              const ImageRecord& nv12, const DetectedFace& face) {
+                              const ImageRecord& nv12, const facedetect::DetectedFace& face) {
   using namespace facemask;
   OwnedPlane<u8> protection(capture.memory, capture.workSize(), 0);
   FaceMaskHandle painter;
@@ -62,7 +62,7 @@ void protectFaces(Capture& capture) {
   if (reportingOutOfMemory(takePool) != kOk) return;
 
   const Image image = workImageToSemiPlanar(capture.memory, capture.reference().work);
-  if (const std::optional<DetectedFace> face = findFace(pool->manager(), image.record)) {
+  if (const std::optional<facedetect::DetectedFace> face = findFace(pool->manager(), image.record)) {
     combineFaceMasks(capture, drawProtection(capture, pool->manager(), image.record, *face).view());
   }
 }

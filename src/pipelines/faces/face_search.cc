@@ -31,9 +31,9 @@ u16 blockMean(ConstPlane<u8> plane, int x, int y) {
 
 }  // namespace
 
-std::optional<DetectedFace> findFace(MemoryManager* memory, const ImageRecord& image) {
-  FaceDetectorHandle detector;
-  FaceDetectorResult faces;
+std::optional<facedetect::DetectedFace> findFace(MemoryManager* memory, const ImageRecord& image) {
+  facedetect::FaceDetectorHandle detector;
+  facedetect::FaceDetectorResult faces;
   if (FaceDetectorInit(memory, detector, 1) != kOk) return std::nullopt;
   if (FaceDetectorProcess(*detector, image, faces) != kOk || faces.empty()) return std::nullopt;
   const bool hasOrientation =

@@ -9,7 +9,7 @@
 namespace lowlux {
 
 // The most likely face. A detector that fails has found none.
-std::optional<DetectedFace> findFace(MemoryManager* memory, const ImageRecord& image);
+std::optional<facedetect::DetectedFace> findFace(MemoryManager* memory, const ImageRecord& image);
 
 // Every eighth pixel of every eighth row of an NV12 or NV21 frame, cut to an even size.
 Image thumbnailOf(MemoryManager* memory, const ImageRecord& frame);
