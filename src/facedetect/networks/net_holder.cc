@@ -19,15 +19,15 @@ Buffer<u8> copyOf(MemoryManager* memory, std::span<const u8> bytes) {
 }
 
 Result bindModel(MemoryManager* memory, const FaceModel& model, VynetNetHolder& holder) {
-  if (model.image.size() < sizeof(VynNet)) return kTooSmall;
+  if (model.image.size() < sizeof(VynNet)) return kErrMemory;
   holder.image = copyOf(memory, model.image);
   holder.weights = copyOf(memory, model.weights);
   holder.workspace = FaceAlloc<u8>(memory, mf_Vyn_GetSize(holder.image.data(), kWorkspaceSize));
   VynNet* net = nullptr;
   const Result result = mf_Vyn_Init(&net, holder.image.data(), holder.image.size(),
                                     holder.weights.data(), holder.weights.size(),
-                                    holder.workspace.data(), holder.workspace.size());
-  if (result == kOk) holder.net.reset(net);
+                                    holder.workspace.data(), holder.workspace.size(), nullptr);
+  holder.net.reset(net);
   return result;
 }
 
