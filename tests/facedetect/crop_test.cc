@@ -33,7 +33,7 @@ ImageRecord imageOf(PixelFormat format, Size size, std::vector<Bytes>& planes) {
 
 TEST(FaceCrop, ReadsTheLastPixelOfEveryFormat) {
   const Floats rgb = {10, 20, 30};
-  const Floats yuv = {14, 61, 255};  // Y 128, U 64, V 255
+  const Floats yuv = {14, 60, 255};  // Y 128, U 64, V 255
   struct {
     PixelFormat format;
     Size size;

@@ -4,6 +4,7 @@
 
 #include <climits>
 
+#include "base/plane_ops.h"
 #include "facedetect/tracking.h"
 #include "marker_nets.h"
 #include "support/test_memory.h"
@@ -22,7 +23,9 @@ struct Marker {
 };
 
 Image markedImage(const std::vector<Marker>& markers, int scale = 1) {
-  Image image = wicken::imageCreate(nullptr, {256 * scale, 192 * scale}, kBgr24).value();
+  Image image = wicken::imageCreate(nullptr, {3 * 256 * scale, 192 * scale}, kGray8).value();
+  image.record.u32Format = kBgr24;
+  image.record.i32Width /= 3;
   const Plane<u8> bytes = planeOf(image.record, 0);
   fillPlane(bytes, 0);
   for (const auto [x, y, red, blue] : markers) {
@@ -120,7 +123,7 @@ TEST_F(MarkerSearch, SteadiesAFaceByHowFarItMoved) {
   for (const auto& [distance, expected] : moves) {
     start(2);
     track({{80, 48}});
-    EXPECT_THAT(track({{80, 48, 220, distance}, {88, 48, 1}}), ElementsAre(expected));
+    EXPECT_THAT(track({{80, 48, 220, distance}, {88, 48, 50}}), ElementsAre(expected));
     EXPECT_LT(faces.at(0).ffaceScore, 0.8f);
   }
 }
