@@ -20,7 +20,7 @@ from geometry import crop
 from training import as_batch
 
 TOLERANCE = 1e-4
-MOST_MEAN_LEVELS = 4  # between the two preparations, which round and sample colour differently
+MOST_MEDIAN_LEVELS = 4  # between the two preparations, which round and sample colour differently
 NORMALISATIONS = {
     "detector": (train_detector.MEAN, train_detector.SCALE),
     "landmarks": (train_landmarks.MEAN, train_landmarks.SCALE),
@@ -54,9 +54,9 @@ def check(networks, run_networks, photo, folder):
         given = given.reshape(-1, *expected.shape[:2]).transpose(1, 2, 0)
         outputs = networks[name](as_batch([given], *NORMALISATIONS[name]))
         error = np.abs(torch.cat([output.flatten() for output in outputs]).numpy() - answer).max()
-        levels = np.abs(given - expected).mean()
-        print(f"{Path(photo).name} {name}: outputs within {error:.1e}, inputs {levels:.2f} levels apart")
-        yield error < TOLERANCE and levels < MOST_MEAN_LEVELS
+        levels = np.median(np.abs(given - expected))
+        print(f"{Path(photo).name} {name}: outputs within {error:.1e}, inputs {levels:.1f} levels apart")
+        yield error < TOLERANCE and levels < MOST_MEDIAN_LEVELS
 
 
 def main(checkpoints, run_networks, *photos):

@@ -10,10 +10,15 @@ import torch
 import torch.fx
 from torch import nn
 from torch.fx.experimental.optimization import fuse
+from torch.nn.utils.fusion import fuse_conv_bn_weights
 
 import networks
 import train_landmarks
+import train_premask
 from training import restored
+
+sys.path.append(str(Path(__file__).parent.parent))
+from premask_writer import DrovaModel  # noqa: E402
 
 LIBRARY_THRESHOLD = math.log(0.3 / 0.7)  # the logit from which the library takes an anchor
 FACE_INPUTS = {"detector": (3, 256), "landmarks": (3, 64), "verifier": (1, 64)}
@@ -31,6 +36,10 @@ def face_networks(checkpoints):
     verifier = restored(networks.verifier_network(), checkpoints / "verifier.pt")
     verifier[-1].bias[1] -= networks.VERIFIER_THRESHOLD
     return {"detector": detector, "landmarks": landmarks, "verifier": verifier.append(nn.Softmax(1)).eval()}
+
+
+def premask_network(checkpoints):
+    return networks.FinishedPremask(restored(networks.Premask(), checkpoints / "premask.pt"), train_premask.SCALE)
 
 
 def words_for(layer):
@@ -67,6 +76,49 @@ def layer_list(network, channels, side):
     return "\n".join(lines) + "\n", torch.cat(floats).numpy()
 
 
+def folded(layer, norm):
+    """Weights and bias of a convolution or deconvolution, with the batch norm after it, if any."""
+    weights, bias = next(layer.parameters()), getattr(layer, "bias", None)
+    if isinstance(layer, networks.Deconvolution):
+        weights = weights.reshape(2, 2, -1, weights.shape[1]).permute(2, 3, 0, 1)
+    if norm is not None:
+        statistics = norm.running_mean, norm.running_var, norm.eps
+        weights, bias = fuse_conv_bn_weights(weights, bias, *statistics, norm.weight, norm.bias)
+    return weights.detach(), torch.zeros(len(weights)) if bias is None else bias.detach()
+
+
+class PremaskTracer(torch.fx.Tracer):
+    def is_leaf_module(self, module, name):
+        return isinstance(module, networks.Deconvolution) or super().is_leaf_module(module, name)
+
+
+def premask_model(network):
+    model, maps = DrovaModel(), {}
+    side = train_premask.SIDE
+
+    def layer_of(node):
+        return network.get_submodule(node.target) if node.op == "call_module" else None
+
+    for node in PremaskTracer().trace(network).nodes:
+        layer, sources = layer_of(node), [maps[source] for source in node.all_input_nodes]
+        norm = next((each for each in map(layer_of, node.users) if isinstance(each, nn.BatchNorm2d)), None)
+        if node.op == "placeholder":
+            maps[node] = model.input("data", 3, side, side)
+            model.input("premask", 1, side, side)  # the last run's mask: a capture has none
+        elif node.op == "output":
+            model.output("topout", *sources)
+        elif node.target is torch.cat:
+            maps[node] = model.concat(*sources)
+        elif isinstance(layer, nn.Conv2d):
+            maps[node] = model.convolution(*sources, *folded(layer, norm), layer.stride[0])
+        elif isinstance(layer, networks.Deconvolution):
+            weights, bias = folded(layer, norm)
+            maps[node] = model.deconvolution(*sources, weights.transpose(0, 1), bias)
+        else:
+            maps[node] = model.relu(*sources) if isinstance(layer, nn.ReLU) else sources[0]
+    return model
+
+
 def main(checkpoints, make_model, models):
     for name, network in face_networks(checkpoints).items():
         text, floats = layer_list(network, *FACE_INPUTS[name])
@@ -75,6 +127,7 @@ def main(checkpoints, make_model, models):
         floats.tofile(sources[1])
         results = [models / f"face_{name}_{block}.bin" for block in ("image", "weights")]
         subprocess.run([make_model, *sources, *results], check=True)
+    premask_model(premask_network(checkpoints)).write(models / "premask_proto.bin", models / "premask_weights.bin")
 
 
 if __name__ == "__main__":

@@ -10,12 +10,13 @@ import numpy as np
 import torch
 
 import camera
+import export
 import pictures
 import train_premask
 import training
 from chain import Chain, quarters_to_upright
 from geometry import log_uniform, placing, turned, warp
-from networks import DETECTOR_THRESHOLD, MASK_EDGE, VERIFIER_THRESHOLD, Premask
+from networks import DETECTOR_THRESHOLD, VERIFIER_THRESHOLD
 from pictures import Picture, overlaps, skin_colour
 from studio import Studio
 
@@ -86,15 +87,17 @@ def report_faces(name, results, thresholds=(DETECTOR_THRESHOLD, VERIFIER_THRESHO
 
 
 @torch.no_grad()
-def mask_logits(network, pixels):
+def marked_in(network, pixels):
+    """What the pipelines take for the person."""
     small = train_premask.with_coarse_colour(cv2.resize(pixels, (train_premask.SIDE,) * 2))
-    logits = network(training.as_batch([small], train_premask.MEAN, train_premask.SCALE))[0, 0].numpy()
-    return cv2.resize(logits, pixels.shape[1::-1], interpolation=cv2.INTER_NEAREST)
+    shares = network(training.as_batch([small], train_premask.MEAN, 1)).softmax(1)[0, 1].numpy()
+    mask = cv2.normalize(shares, None, 0, 255, cv2.NORM_MINMAX)
+    return cv2.resize(mask, pixels.shape[1::-1], interpolation=cv2.INTER_NEAREST) >= 21
 
 
-def report_masks(name, network, photos, edge=MASK_EDGE):
+def report_masks(name, network, photos):
     for light, expose in (("as is", lambda pixels: pixels), ("dim", dim)):
-        pairs = [(mask_logits(network, expose(photo.pixels)) > edge, photo.mask > 127) for photo in photos]
+        pairs = [(marked_in(network, expose(photo.pixels)), photo.mask > 127) for photo in photos]
         overlap = np.mean([(marked & person).sum() / (marked | person).sum() for marked, person in pairs])
         spill = np.mean([marked[~person].mean() for marked, person in pairs])
         print(f"mask, {name}, {light}: {len(photos)} pictures, overlap {overlap:.2f}, background marked {spill:.1%}")
@@ -103,7 +106,7 @@ def report_masks(name, network, photos, edge=MASK_EDGE):
 def main(folder, checkpoints):
     training.seed(1)
     held_out = pictures.load(folder, held_out=True)
-    premask = training.restored(Premask(), checkpoints / "premask.pt")
+    premask = export.premask_network(checkpoints)
     report_masks("scenes", premask, [scene for scene in held_out["scenes"] if scene.mask is not None])
     by_tone = sorted(held_out["portraits"], key=lambda portrait: skin_colour(portrait).sum())
     report_masks("darkest quarter of portraits", premask, by_tone[: len(by_tone) // 4])

@@ -1,11 +1,13 @@
 """The four networks, of layers that the library's engines have. Batch norms are folded on export."""
 
+import copy
+
 import torch
 from torch import nn
 
 # The logits from which a network says yes. The export moves them to where the library decides.
-DETECTOR_THRESHOLD = -0.5
-VERIFIER_THRESHOLD = -1.0
+DETECTOR_THRESHOLD = 0.0
+VERIFIER_THRESHOLD = -2.0
 MASK_EDGE = 0.5
 
 
@@ -116,3 +118,26 @@ class Premask(nn.Module):
         x = self.from14(torch.cat([at14, self.to7(at14)], 1))
         x = self.from28(torch.cat([at28, x], 1))
         return self.from56(torch.cat([at56, x], 1))
+
+
+class FinishedPremask(nn.Sequential):
+    """The premask network as the library runs it: unscaled colour to the logits of two classes.
+
+    The library stretches any variation to the full range, so the logit is smoothed against specks
+    and then clipped, as the difference of two ramps: off the person it is exactly constant.
+    """
+
+    LOWEST, GAIN, RAMP = -4.0, 5.0, 1.5
+    MARKED_FROM = 0.35  # how far up the ramp the stretched mask reaches 21 of 255
+
+    @torch.no_grad()
+    def __init__(self, trained, input_scale, edge=MASK_EDGE):
+        ramps, classes = nn.Conv2d(1, 2, 5, padding=2), nn.Conv2d(2, 2, 1)
+        super().__init__(copy.deepcopy(trained), ramps, nn.ReLU(), classes)
+        self[0].to56[0].weight *= input_scale
+        foot = edge - self.MARKED_FROM
+        ramps.weight[:] = 1 / 25
+        ramps.bias[:] = -torch.tensor([foot, foot + self.RAMP])
+        classes.weight[..., 0, 0] = torch.tensor([[0, 0], [self.GAIN, -self.GAIN]])
+        classes.bias[:] = torch.tensor([0, self.LOWEST])
+        self.eval()

@@ -20,6 +20,12 @@ def roll():
     return random.gauss(0, 8 if chance(0.7) else 22)
 
 
+def is_profile(picture):
+    """Whether the nose stands out beyond an eye; such faces are rarer in the crops than in life."""
+    left, right, nose = picture.faces[0].points[:3, 0]
+    return not left < nose < right
+
+
 def at_night(pixels):
     """Dusk, with lit windows and lamps."""
     side = len(pixels)
@@ -59,7 +65,8 @@ class Studio:
             scene.mask = guessed_mask(scene) if scene.mask is None else scene.mask
         # The official portraits, all of one size and much alike, would swamp the casual ones.
         self.portraits = self.portraits + 3 * [p for p in self.portraits if p.mask.shape != (275, 225)]
-        self.faces = sorted(pictures["faces"], key=lambda face: skin_colour(face).sum())
+        faces = pictures["faces"] + 2 * [face for face in pictures["faces"] if is_profile(face)]
+        self.faces = sorted(faces, key=lambda face: skin_colour(face).sum())
         self.figures = []
 
     def figure(self):
@@ -101,8 +108,11 @@ class Studio:
             pixels = cv2.blur(pixels, (random.choice([2, 3, 5]),) * 2)
         return Picture(pixels, [], np.zeros((side, side), np.uint8))
 
-    def view_of(self, photo, side, face_size, stretch=1.0, centre=None):
-        """A photograph with one of its faces brought near the given size, or any part of it."""
+    def view_of(self, photo, side, face_size, stretch=1.0, centre=None, cut_out=False):
+        """A photograph with one of its faces brought near the given size, or any part of it.
+
+        With `cut_out`, only its people are taken.
+        """
         faces = [face for face in photo.faces if face.points is not None]
         height, width = photo.pixels.shape[:2]
         if faces and face_size:
@@ -114,8 +124,8 @@ class Studio:
             scale = max(side, 112) / min(width, height) * log_uniform(0.9, 2.2)
         matrix = placing(source, target, scale, roll(), chance(0.5), stretch)
         view = self.backdrop(side)
-        inside = warp(np.full((height, width), 255, np.uint8), matrix, (side, side))
-        cv2.copyTo(warp(photo.pixels, matrix, (side, side), cv2.BORDER_REPLICATE), inside, view.pixels)
+        taken = warp(photo.mask if cut_out else np.full((height, width), 255, np.uint8), matrix, (side, side))
+        blend(view.pixels, warp(photo.pixels, matrix, (side, side), cv2.BORDER_REPLICATE), taken)
         if photo.mask is not None:
             view.mask = warp(photo.mask, matrix, (side, side))
         view.faces = [face.moved(matrix) for face in photo.faces]
@@ -135,6 +145,8 @@ class Studio:
             x, y = random.randint(0, 112), random.choice([random.randint(-5, 12), random.randint(85, 120)])
             shape = ((x, y), (random.randint(25, 110), random.randint(20, 45)), random.gauss(0, 25))
             cv2.ellipse(pixels, shape, random_colour().tolist(), -1)
+        if chance(0.3):  # light from one side
+            pixels = cv2.convertScaleAbs(pixels * smooth_field((CROP_SIDE,) * 2, 2, 0.22)[..., None])
         if size < 50 and chance(0.6):
             pixels = cv2.blur(pixels, (3, 3))
         matrix = placing(face.centre, centre, size / face.size, degrees, chance(0.5), stretch)
@@ -214,14 +226,14 @@ class Studio:
         """An upright scene for the mask network: a frame of any shape squeezed into a square."""
         size, stretch = side * log_uniform(0.08, 0.55), log_uniform(0.65, 1.5)
         kind = random.random()
-        if kind < 0.09:
-            return self.view_of(random.choice(self.masked), side, None, stretch)
-        if kind < 0.19:
+        if kind < 0.15:
+            return self.view_of(random.choice(self.masked), side, None, stretch, cut_out=chance(0.6))
+        if kind < 0.27:
             return self.view_of(random.choice(self.peopled), side, size if chance(0.5) else None, stretch)
-        if kind < 0.29:
-            middle = np.random.uniform(0.4, 0.6, 2) * side
-            return self.view_of(random.choice(self.portraits), side, side * random.uniform(0.35, 0.6), stretch, middle)
-        scene = self.backdrop(side)
+        if kind < 0.42:
+            size, middle = side * random.uniform(0.3, 0.6), np.random.uniform(0.35, 0.65, 2) * side
+            return self.view_of(random.choice(self.portraits), side, size, stretch, middle, chance(0.6))
+        scene = self.view_of(random.choice(self.peopled), side, None) if chance(0.15) else self.backdrop(side)
         for _ in range(random.choice([0, 0, 1, 2])):
             self.add_thing(scene)
         for _ in range(random.choice([1, 1, 1, 2, 2, 3]) if size < 0.3 * side else 1):

@@ -65,7 +65,7 @@ def targets(faces, side):
 
 
 def example(scene):
-    scene = turned(scene, 0 if chance(0.3) else random.randrange(4), chance(0.5))
+    scene = turned(scene, 0 if chance(0.15) else random.randrange(4), chance(0.5))
     pixels, side = camera.shoot(scene.pixels), len(scene.pixels)
     if chance(0.15):  # the padding of a picture that is not square
         axis, edge = random.randrange(2), int(side * random.uniform(0.56, 0.9))
@@ -90,7 +90,7 @@ def loss_of(network, scenes):
 def main():
     options = training.arguments(__doc__, minutes=60)
     studio = Studio(pictures.load(options.pictures))
-    tiles = training.Replay(lambda: studio.with_faces(128, 15, 85), uses=2, capacity=4000)
+    tiles = training.Replay(lambda: studio.with_faces(128, 16, 72), uses=3, capacity=4000)
     frames = training.Replay(lambda: studio.with_faces(256, 36, 250), uses=3, capacity=1000)
 
     def batch_loss(network):

@@ -2,6 +2,7 @@
 
 import random
 
+import cv2
 import numpy as np
 import torch
 import torch.nn.functional as F
@@ -10,7 +11,8 @@ import camera
 import pictures
 import training
 from chain import VERIFIER_MEAN, VERIFIER_SCALE, Chain, quarters_to_upright, verifier_input
-from geometry import chance, placing, turned
+from geometry import chance, log_uniform, placing, turned, warp
+from figures import random_colour
 from networks import verifier_network
 from pictures import Face, Picture, overlaps
 from studio import Studio
@@ -53,20 +55,37 @@ class Miner:
         return self.false_alarms.pop()
 
     def face(self):
+        if chance(0.12):  # few, but as hard as faces are in life
+            scene = random.choice(self.studio.peopled)
+            face = random.choice([face for face in scene.faces if face.points is not None])
+            return cut_out(scene, face.box, 0)
         return self.faces.pop() if self.faces else close_up(self.studio)
 
 
+def spoilt(patch):
+    """Tilted, resized, blurred and partly covered: the face crops are all too clear."""
+    middle, scale = np.array(patch.pixels.shape[1::-1]) / 2, log_uniform(0.7, 1.3)
+    scale = max(scale, 36 / patch.faces[0].size)
+    matrix = placing(middle, middle * scale, scale, random.gauss(0, 10), chance(0.5), log_uniform(0.87, 1.15))
+    pixels = warp(patch.pixels, matrix, tuple(int(side) + 1 for side in 2 * middle * scale), cv2.BORDER_REPLICATE)
+    face = patch.faces[0].moved(matrix)
+    if chance(0.25):
+        centre, sides = face.centre + np.random.uniform(-0.5, 0.5, 2) * face.size, np.random.uniform(0.1, 0.6, 2)
+        cv2.ellipse(pixels, (tuple(centre), tuple(sides * face.size), random.uniform(0, 180)), random_colour().tolist(), -1)
+    if chance(0.35):
+        pixels = cv2.blur(pixels, tuple(1 + int(face.size * random.uniform(0.02, 0.1)) for _ in range(2)))
+    return pixels, face
+
+
 def example(patch):
-    patch = turned(patch, 0, chance(0.5))
-    (face,) = patch.faces
-    box = loosely(face) if face.points is not None else (face.box + loosely(face)) / 2
-    return verifier_input(camera.shoot(patch.pixels), box)
+    pixels, face = spoilt(patch)
+    return verifier_input(camera.shoot(pixels), loosely(face))
 
 
 def main():
     options = training.arguments(__doc__, minutes=25)
     miner = Miner(Studio(pictures.load(options.pictures)), Chain(options.checkpoints, with_verifier=False))
-    false_alarms = training.Replay(miner.false_alarm, uses=12, capacity=20000)
+    false_alarms = training.Replay(miner.false_alarm, uses=10, capacity=20000)
     faces = training.Replay(miner.face, uses=6, capacity=20000)
     labels = torch.arange(128) % 2
 
