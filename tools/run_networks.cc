@@ -8,6 +8,7 @@
 #include <stdexcept>
 #include <string>
 
+#include "drova/mask/nn_model.h"
 #include "facedetect/detection.h"
 
 namespace lowlux {
@@ -35,19 +36,39 @@ void runFaceNetwork(const facedetect::FaceNetConfig& config, const ImageRecord& 
   for (const FaceTensor& output : holder.outputs) write(out, output.values);
 }
 
+void runPremask(const ImageRecord& frame, const std::string& stem) {
+  using namespace drova;
+  std::unique_ptr<NnModelContext> model;
+  require(NnModelCreate(nullptr, kPremaskModel, NnModelGetInitFunc(), model) == kOk,
+          "create " + stem);
+  const i64 area = model->config.size.area();
+  std::vector<u8> pixels(kColours * area);
+  std::vector<float> planes(pixels.size()), classes(model->config.channels * area);
+  require(NnModelPrepareInput(frame, std::nullopt, 0, *model, pixels.data()) == kOk &&
+              NnModelRun(*model, pixels.data(), classes.data()) == kOk,
+          "run " + stem);
+  for (i64 i = 0; i < std::ssize(pixels); ++i)
+    planes[i % kColours * area + i / kColours] = pixels[i];
+  std::ofstream in(stem + ".in", std::ios::binary), out(stem + ".out", std::ios::binary);
+  write(in, planes);
+  write(out, classes);
+}
+
 void runAll(const std::string& path, int width, int height, const std::string& folder) {
   using namespace facedetect;
   std::ifstream file(path, std::ios::binary);
   std::vector<u8> bytes(std::istreambuf_iterator<char>(file), {});
   const i64 area = Size{width, height}.area();
   require(std::ssize(bytes) == area * 3 / 2, "read a frame of that size");
-  const ImageRecord frame{kNv21, width, height, {bytes.data(), bytes.data() + area}, {width, width}};
+  const ImageRecord frame{
+      kNv21, width, height, {bytes.data(), bytes.data() + area}, {width, width}};
   require(FaceDetectorCheckImage(frame) == kOk, "use a frame of that size");
 
   const FaceModels models = builtInModels();
   runFaceNetwork(FaceDetectorNetConfig(models.detector).net, frame, folder + "/detector");
   runFaceNetwork(FaceLandmarkNetConfig(models.landmarks), frame, folder + "/landmarks");
   runFaceNetwork(FaceVerifyNetConfig(models.verifier), frame, folder + "/verifier");
+  runPremask(frame, folder + "/premask");
 }
 
 }  // namespace

@@ -15,7 +15,10 @@ constexpr PixelFormat kFormats[] = {kBgr24, kRgb24, kBgra32, kRgba32, kYuyv,  kI
 class Axis {
  public:
   Axis(float from, float to, int imageSide, int count)
-      : start_(from * imageSide), length_((to - from) * imageSide), side_(imageSide), count_(count) {}
+      : start_(from * imageSide),
+        length_((to - from) * imageSide),
+        side_(imageSide),
+        count_(count) {}
 
   // The samples that lie in the image.
   Range window() const {

@@ -19,7 +19,8 @@ Result createNetworks(MemoryManager* memory, const FaceModels& models,
   Result result =
       FaceDetectorNetCreate(memory, FaceDetectorNetConfig(models.detector), context.detector);
   if (result != kOk) return result;
-  result = FaceLandmarkNetCreate(memory, FaceLandmarkNetConfig(models.landmarks), context.landmarks);
+  result =
+      FaceLandmarkNetCreate(memory, FaceLandmarkNetConfig(models.landmarks), context.landmarks);
   if (result != kOk) return result;
   return FaceVerifyNetCreate(memory, FaceVerifyNetConfig(models.verifier), context.verifier);
 }

@@ -14,7 +14,8 @@ enum class SortKey { kScore, kArea, kNone };
 
 // Sorts by descending key, removes every face that overlaps an earlier one by more than
 // `threshold`, and closes the gaps. Faces that are not both of the first source are held to 0.3
-// instead, and one of no source is left alone. Equal keys come out in a fixed, but not stable, order.
+// instead, and one of no source is left alone. Equal keys come out in a fixed, but not stable,
+// order.
 void FaceNms(FaceList& faces, SortKey key, float threshold);
 
 // Whether the face overlaps one of the rectangles by more than a half.

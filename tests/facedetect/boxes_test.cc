@@ -64,9 +64,9 @@ TEST(FaceRoll, FollowsTheLineFromEyesToMouth) {
     Point<float> down;
     float roll;
     FaceClass faceClass;
-  } cases[] = {{{0, 24}, 0, kDown},    {{9, 9}, 45, kDown},    {{24, 0}, 90, kRight},
-               {{9, -9}, 135, kUp},    {{0, -24}, 180, kUp},   {{-9, -9}, 225, kUp},
-               {{-24, 0}, 270, kLeft}, {{-9, 9}, 315, kDown},  {{0, 0}, 0, kDown},
+  } cases[] = {{{0, 24}, 0, kDown},        {{9, 9}, 45, kDown},       {{24, 0}, 90, kRight},
+               {{9, -9}, 135, kUp},        {{0, -24}, 180, kUp},      {{-9, -9}, 225, kUp},
+               {{-24, 0}, 270, kLeft},     {{-9, 9}, 315, kDown},     {{0, 0}, 0, kDown},
                {{4, -3}, 126.87f, kRight}, {{-4, -3}, 233.13f, kLeft}};
   for (const auto& [down, roll, faceClass] : cases) {
     const Point<float> aside{3, 1};

@@ -1,6 +1,8 @@
 // The trained networks, on a drawn person in a noisy night street.
 #include <gtest/gtest.h>
 
+#include "base/plane_extremes.h"
+#include "drova/mask/nn_mask.h"
 #include "facedetect/face_detector.h"
 #include "kernels/turn.h"
 #include "simulation/camera.h"
@@ -12,7 +14,8 @@ constexpr int kSide = 384;
 
 FaceDetectorResult facesIn(const simulation::Scene& scene, int clockwiseDegrees) {
   simulation::Frame frame = simulation::shootBurst(scene, {6}, 1600).front();
-  const Image turned = wicken::imageCreate(nullptr, {kSide, kSide}, frame.record().u32Format).value();
+  const Image turned =
+      wicken::imageCreate(nullptr, {kSide, kSide}, frame.record().u32Format).value();
   turnPlane(lumaOf(frame.record()), lumaOf(turned.record), clockwiseDegrees);
   turnPlane<2>(chromaOf(frame.record()), chromaOf(turned.record), clockwiseDegrees);
 
@@ -39,6 +42,20 @@ TEST(BuiltInModels, FindAPersonWhicheverWayUpAndNobodyInAnEmptyStreet) {
     EXPECT_NEAR(eyes.y / 2, person.eyesY, person.faceWidth / 5);
     person.eyesY = std::exchange(person.eyesX, kSide - 1 - person.eyesY);
   }
+}
+
+TEST(BuiltInModels, MarkThePersonAndLeaveTheStreetAtZero) {
+  simulation::Scene scene = simulation::nightScene(kSide, kSide);
+  const simulation::Person person = simulation::passerBy(kSide, kSide);
+  addPerson(scene, person);
+  simulation::Frame frame = simulation::shootBurst(scene, {6}, 1600).front();
+  const OwnedPlane<u8> mask(nullptr, {kSide, kSide});
+  ASSERT_EQ(drova::ComputeNnMask(nullptr, frame.record(), mask, OrientationCode::k0), kOk);
+
+  const int x = person.eyesX, y = person.eyesY, width = person.faceWidth;
+  EXPECT_GE(lowestSample(mask.crop({x - width / 4, y, x + width / 4, y + 3 * width / 2})), 128);
+  EXPECT_EQ(highestSample(mask.rows({0, y - 3 * width / 2})), 0);
+  EXPECT_EQ(highestSample(mask.crop({0, 0, x - 2 * width, kSide})), 0);
 }
 
 }  // namespace

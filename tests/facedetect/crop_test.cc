@@ -59,7 +59,8 @@ TEST(FaceCrop, ReadsTheLastPixelOfEveryFormat) {
     const FaceBox last{0.875f, 0.875f, 0.9375f, 0.9375f};
     EXPECT_TRUE(isCroppable(format));
     EXPECT_EQ(cropped(image, last, {1, 1}, ColourMode::kBgr), bgr);
-    EXPECT_THAT(cropped(image, last, {1, 1}, ColourMode::kRgb), ElementsAre(bgr[2], bgr[1], bgr[0]));
+    EXPECT_THAT(cropped(image, last, {1, 1}, ColourMode::kRgb),
+                ElementsAre(bgr[2], bgr[1], bgr[0]));
   }
 }
 
@@ -69,7 +70,8 @@ TEST(FaceCrop, TurnsAndMirrors) {
                            {3, 6, 2, 5, 1, 4}, {3, 2, 1, 6, 5, 4}, {6, 3, 5, 2, 4, 1},
                            {4, 5, 6, 1, 2, 3}, {1, 4, 2, 5, 3, 6}, {6, 0, 0, 0, 0, 0}};
   for (int code = 0; code < std::ssize(byCode); ++code) {
-    Floats planes = cropped(grayImageOf(plane), kWhole, {3, 2}, ColourMode::kBgr, CropRotation{code});
+    Floats planes =
+        cropped(grayImageOf(plane), kWhole, {3, 2}, ColourMode::kBgr, CropRotation{code});
     planes.resize(6);
     EXPECT_EQ(planes, byCode[code]) << code;
   }
@@ -106,7 +108,8 @@ TEST(FaceCrop, RefusesUnknownModesAndFormats) {
   std::vector<Bytes> planes = {{1, 2, 3}};
   Floats out(3, -1);
   CropTarget target{out.data(), {1, 1}, CropRotation::kNone, ColourMode{3}};
-  EXPECT_EQ(FaceCropConvertResize(imageOf(kBgr24, {1, 1}, planes), kWhole, target), kInvalidArgument);
+  EXPECT_EQ(FaceCropConvertResize(imageOf(kBgr24, {1, 1}, planes), kWhole, target),
+            kInvalidArgument);
   EXPECT_THAT(out, Each(-1));
   target.colourMode = ColourMode::kBgr;
   EXPECT_EQ(FaceCropConvertResize(imageOf(kYuv24, {1, 1}, planes), kWhole, target), kUnsupported);
@@ -132,7 +135,8 @@ TEST(FaceCrop, EnlargesAndPadsToTheInputsShape) {
   for (const auto& [rect, settings, enlarge, expected, samples] : cases) {
     FaceBox crop;
     ASSERT_EQ(FaceCropToInputs(grayImageOf(plane), {&rect, 1}, {&none, 1}, settings, enlarge,
-                               {&tensor, 1}, {&crop, 1}), kOk);
+                               {&tensor, 1}, {&crop, 1}),
+              kOk);
     EXPECT_EQ(crop, expected);
     EXPECT_EQ(std::ranges::count(tensor.values, 7), 3 * samples);
   }

@@ -191,7 +191,8 @@ TEST(VynetNetHolder, ExchangesBytesWithAQuantisedNetwork) {
   builder.output(builder.input({1, 2, 1, 2}, {vynet::VYN_DATATYPE_U8, 0.5f, 10}));
   const vynet::Model model = builder.finish();
   const nn::Shape shape[] = {{2, 1, 2}};
-  const FaceNetConfig config{{model.image, model.weights}, true, shape[0], shape, {}, {1, 2}, {1, 3}};
+  const FaceNetConfig config{
+      {model.image, model.weights}, true, shape[0], shape, {}, {1, 2}, {1, 3}};
   VynetNetHolder holder;
   ASSERT_EQ(VynetNetHolderCreate(nullptr, config, holder), kOk);
   std::ranges::copy(std::array{1.9f, 0.0f, 12.0f, 100.0f}, holder.input.values.begin());

@@ -1,5 +1,6 @@
 // Networks whose answers are known. In an image of 256 x 256, a red pixel at (x, y), both multiples
-// of 8, is a face of 16 x 16 from (x - 4, y - 4). More red scores higher, blue moves it to the right.
+// of 8, is a face of 16 x 16 from (x - 4, y - 4). More red scores higher, blue moves it to the
+// right.
 #pragma once
 
 #include <sstream>
@@ -48,7 +49,8 @@ inline vynet::Model markerDetector(float widthOffset = 0) {
                     output e
                     output f
                     output g
-                    output h)", weights);
+                    output h)",
+                 weights);
 }
 
 // Eyes and nose in the middle of every crop, the mouth that far from them.
@@ -58,7 +60,8 @@ inline vynet::Model constantLandmarks(float x, float y) {
   return modelOf(R"(input x channels=3 height=64 width=64
                     avgpool x x
                     dense x x outputs=10
-                    output x)", weights);
+                    output x)",
+                 weights);
 }
 
 // A face is brighter in its upper half, as a marker's box is.
@@ -67,7 +70,8 @@ inline vynet::Model upperHalfVerifier() {
                     avgpool x x kernel=32
                     dense x x outputs=2
                     softmax x x
-                    output x)", {0, 0, 1, 1, 1, 1, 0, 0, 0.001f, 0});
+                    output x)",
+                 {0, 0, 1, 1, 1, 1, 0, 0, 0.001f, 0});
 }
 
 struct MarkerNets {

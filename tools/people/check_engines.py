@@ -16,6 +16,7 @@ import chain
 import export
 import train_detector
 import train_landmarks
+import train_premask
 from geometry import crop
 from training import as_batch
 
@@ -25,6 +26,7 @@ NORMALISATIONS = {
     "detector": (train_detector.MEAN, train_detector.SCALE),
     "landmarks": (train_landmarks.MEAN, train_landmarks.SCALE),
     "verifier": (chain.VERIFIER_MEAN, chain.VERIFIER_SCALE),
+    "premask": (train_premask.MEAN, 1),
 }
 
 
@@ -39,6 +41,7 @@ def training_inputs(pixels):
         "detector": crop(pixels, whole, 256, centred=False)[0],
         "landmarks": crop(pixels, whole, 64)[0],
         "verifier": chain.verifier_input(pixels, whole),
+        "premask": train_premask.with_coarse_colour(cv2.resize(pixels, (train_premask.SIDE,) * 2)),
     }
 
 
@@ -60,7 +63,7 @@ def check(networks, run_networks, photo, folder):
 
 
 def main(checkpoints, run_networks, *photos):
-    networks = export.face_networks(Path(checkpoints))
+    networks = export.face_networks(Path(checkpoints)) | {"premask": export.premask_network(Path(checkpoints))}
     with tempfile.TemporaryDirectory() as folder:
         passed = [each for photo in photos for each in check(networks, run_networks, photo, Path(folder))]
     return 0 if all(passed) else 1

@@ -52,7 +52,9 @@ Buffer<Anchor> makeAnchors(MemoryManager* memory, std::span<const AnchorLevel> l
 
 FaceBox decodedBox(const Anchor& anchor, const BoxOffsets& offsets) {
   const auto offset = [&](int i) { return offsets[i] * anchor.variances[i]; };
-  const auto scaled = [](float side, double logarithm) { return float(std::exp(logarithm) * side); };
+  const auto scaled = [](float side, double logarithm) {
+    return float(std::exp(logarithm) * side);
+  };
   const float width = anchor.box.width();
   const float height = anchor.box.height();
   return FaceBox::around(anchor.box.centre() + Point{width * offset(0), height * offset(1)},

@@ -32,7 +32,8 @@ const Anchor* collectLevel(nn::ConstTensor<float> scores, nn::ConstTensor<float>
                            const Anchor* anchor, float threshold, FaceList& candidates) {
   for (int cell = 0; cell < scores.size().area(); ++cell) {
     for (int a = 0; a < scores.channels / 2; ++a, ++anchor) {
-      const float score = faceProbability(scores.values(2 * a)[cell], scores.values(2 * a + 1)[cell]);
+      const float score =
+          faceProbability(scores.values(2 * a)[cell], scores.values(2 * a + 1)[cell]);
       if (!(score >= threshold)) continue;
       const auto offset = [&](int i) { return offsets.values(4 * a + i)[cell]; };
       const FaceBox box = decodedBox(*anchor, {offset(0), offset(1), offset(2), offset(3)});

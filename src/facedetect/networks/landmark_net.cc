@@ -50,7 +50,9 @@ Result FaceLandmarkNetRun(FaceLandmarkNet& net) {
 
 void FaceRollFromLandmarks(const LandmarkPoints& points, float offset, FaceRecord& face) {
   const Point<float> shift{offset, offset};
-  const auto between = [&](int a, int b) { return ((points[a] + shift) + (points[b] + shift)) * 0.5f; };
+  const auto between = [&](int a, int b) {
+    return ((points[a] + shift) + (points[b] + shift)) * 0.5f;
+  };
   const float roll = rollOf(between(3, 4) - between(0, 1));
   face.roll = std::isnan(roll) ? 0 : roll;
   face.faceClass = classOf(face.roll);

@@ -24,9 +24,9 @@ Result bindModel(MemoryManager* memory, const FaceModel& model, VynetNetHolder& 
   holder.weights = copyOf(memory, model.weights);
   holder.workspace = FaceAlloc<u8>(memory, mf_Vyn_GetSize(holder.image.data(), kWorkspaceSize));
   VynNet* net = nullptr;
-  const Result result = mf_Vyn_Init(&net, holder.image.data(), holder.image.size(),
-                                    holder.weights.data(), holder.weights.size(),
-                                    holder.workspace.data(), holder.workspace.size(), nullptr);
+  const Result result =
+      mf_Vyn_Init(&net, holder.image.data(), holder.image.size(), holder.weights.data(),
+                  holder.weights.size(), holder.workspace.data(), holder.workspace.size(), nullptr);
   holder.net.reset(net);
   return result;
 }

@@ -76,9 +76,9 @@ Result mergeReferenceGroup(Capture& capture) {
   if (!capture.isBurst()) return kOk;
   MemoryManager* memory = capture.memory;
   const ImageRecord& first = capture.reference().image;
-  const std::optional<facedetect::DetectedFace> face = capture.traits.road.findsFaces
-                                               ? findFace(memory, thumbnailOf(memory, first).record)
-                                               : std::nullopt;
+  const std::optional<facedetect::DetectedFace> face =
+      capture.traits.road.findsFaces ? findFace(memory, thumbnailOf(memory, first).record)
+                                     : std::nullopt;
   if (!face) return mergeAroundPortrait(capture, std::nullopt);
 
   OwnedPlane<u8> mask(memory, capture.size);

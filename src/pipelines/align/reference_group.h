@@ -15,8 +15,8 @@ namespace lowlux {
 
 // What pipeline A has found in the group's first frame before it merges.
 struct Portrait {
-  facedetect::DetectedFace face;          // on the frame's thumbnail
-  OwnedPlane<u8> personMask;  // the network's, at full size
+  facedetect::DetectedFace face;  // on the frame's thumbnail
+  OwnedPlane<u8> personMask;      // the network's, at full size
 };
 
 // The stage from there on.

@@ -62,7 +62,8 @@ void protectFaces(Capture& capture) {
   if (reportingOutOfMemory(takePool) != kOk) return;
 
   const Image image = workImageToSemiPlanar(capture.memory, capture.reference().work);
-  if (const std::optional<facedetect::DetectedFace> face = findFace(pool->manager(), image.record)) {
+  if (const std::optional<facedetect::DetectedFace> face =
+          findFace(pool->manager(), image.record)) {
     combineFaceMasks(capture, drawProtection(capture, pool->manager(), image.record, *face).view());
   }
 }
