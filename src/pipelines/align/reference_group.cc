@@ -34,7 +34,7 @@ Result createEngine(MemoryManager* memory, GloamingHandle& engine) {
   return result == kNoThreads ? createWithoutThreads(memory, engine) : result;
 }
 
-GloamingFace faceInFrame(const DetectedFace& onThumbnail) {
+GloamingFace faceInFrame(const facedetect::DetectedFace& onThumbnail) {
   const auto [left, top, right, bottom] = onThumbnail.rcFace;
   constexpr int k = kDownscaleFactor;
   return {1, {k * left, k * top, k * right, k * bottom}, onThumbnail.lfaceOrient};
