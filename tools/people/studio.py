@@ -104,6 +104,8 @@ class Studio:
             pixels = cv2.convertScaleAbs(pixels * smooth_field((side, side), 3, 0.15)[..., None])
         if chance(0.12):
             pixels = at_night(pixels)
+        elif chance(0.08):  # against the light
+            pixels = cv2.convertScaleAbs(pixels, alpha=random.uniform(1.5, 3))
         if chance(0.2):
             pixels = cv2.blur(pixels, (random.choice([2, 3, 5]),) * 2)
         return Picture(pixels, [], np.zeros((side, side), np.uint8))
@@ -224,20 +226,21 @@ class Studio:
 
     def with_people(self, side):
         """An upright scene for the mask network: a frame of any shape squeezed into a square."""
-        size, stretch = side * log_uniform(0.08, 0.55), log_uniform(0.65, 1.5)
+        size, stretch = side * log_uniform(0.08, 0.85), log_uniform(0.65, 1.5)
         kind = random.random()
         if kind < 0.15:
             return self.view_of(random.choice(self.masked), side, None, stretch, cut_out=chance(0.6))
         if kind < 0.27:
             return self.view_of(random.choice(self.peopled), side, size if chance(0.5) else None, stretch)
         if kind < 0.42:
-            size, middle = side * random.uniform(0.3, 0.6), np.random.uniform(0.35, 0.65, 2) * side
+            size, middle = side * random.uniform(0.3, 0.9), np.random.uniform(0.35, 0.65, 2) * side
             return self.view_of(random.choice(self.portraits), side, size, stretch, middle, chance(0.6))
         scene = self.view_of(random.choice(self.peopled), side, None) if chance(0.15) else self.backdrop(side)
         for _ in range(random.choice([0, 0, 1, 2])):
             self.add_thing(scene)
         for _ in range(random.choice([1, 1, 1, 2, 2, 3]) if size < 0.3 * side else 1):
             place = np.array([random.uniform(0.12, 0.88), random.triangular(0.08, 0.85, 0.3)]) * side
+            place = np.clip(place, 0.4 * size, side - 0.4 * size)
             self.add_person(scene, place, size * log_uniform(0.8, 1.2), stretch, whole=0)
         if chance(0.2):
             self.add_thing(scene, lowest=0.85)
