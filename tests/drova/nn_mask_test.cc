@@ -15,19 +15,19 @@ using test::samePlanes;
 constexpr int kSide = 112;
 constexpr Size kModelSize{kSide, kSide};
 
-Result initConvolution(NnModelContext& context, int side, const Floats& weights) {
+Result initConvolution(NnModelContext& context, int side, const Floats& weights, float bias = 0) {
   NetBuilder builder;
   const NetBuilder::Map picture = builder.input("picture", {3, kSide, kSide});
   builder.input("prior", {1, kSide, kSide});
-  builder.output("classes", builder.convolution(picture, side, weights, {0, 0}));
+  builder.output("classes", builder.convolution(picture, side, weights, {bias, bias}));
   return NnModelInitNet(context, kModelSize, builder.blob(), builder.proto(), "picture", "prior",
                         "classes", 128, 1);
 }
 
-// Takes what is bright for the person. The gain counts 64ths.
-template <int kGain>
+// Takes what is bright for the person. Both classes have the bias; the gain counts 64ths.
+template <int kGain, int kBias = 0>
 Result initBrightness(NnModelContext& context) {
-  return initConvolution(context, 1, {0, 0, 0, 0, kGain / 64.f, 0});
+  return initConvolution(context, 1, {0, 0, 0, 0, kGain / 64.f, 0}, kBias);
 }
 
 // Tells the colours apart, and all four directions.
@@ -81,23 +81,24 @@ OwnedPlane<u8> maskOf(const ImageRecord& frame, NnModelInit init, Size size = kM
 TEST(NnMask, IsTheStretchedProbabilityPickedHalfAPixelFurtherOn) {
   const Frame frame{test::randomPlane<u8>(kModelSize, 90, 200),
                     flatPlane<u8>({kSide, kSide / 2}, 128)};
+  // The biases are beyond what the exponential of a float holds.
   const struct {
     NnModelInit init;
-    double gain;  // the last is beyond what the exponential of a float holds
     Size size;
-  } cases[] = {{initBrightness<1>, 1. / 64, kModelSize},
-               {initBrightness<1>, 1. / 64, {448, 28}},
-               {initBrightness<640>, 10, {56, 896}}};
-  for (const auto& [init, gain, size] : cases) {
-    const auto p = [gain = gain](int luma) { return 1 / (1 + std::exp(-gain * (luma - 128))); };
+  } cases[] = {{initBrightness<1>, kModelSize},
+               {initBrightness<1, 200>, {448, 28}},
+               {initBrightness<1, -200>, {56, 896}}};
+  const auto p = [](int luma) { return 1 / (1 + std::exp((128 - luma) / 64.)); };
+  for (const auto& c : cases) {
+    const Size size = c.size;
     const auto source = [](int i, int length) {
       return std::min(int((i + 0.5) * kSide / length + 0.5), kSide - 1);
     };
-    const OwnedPlane<u8> expected = drawPlane<u8>(size, [&, size = size](int x, int y) {
+    const OwnedPlane<u8> expected = drawPlane<u8>(size, [&](int x, int y) {
       const int luma = frame.luma.at(source(x, size.width), source(y, size.height));
       return 255 * (p(luma) - p(90)) / (p(200) - p(90));
     });
-    EXPECT_TRUE(samePlanes(maskOf(frame.record(), init, size), expected, 1));
+    EXPECT_TRUE(samePlanes(maskOf(frame.record(), c.init, size), expected, 1));
   }
   EXPECT_TRUE(samePlanes(maskOf(frame.record(), initBrightness<0>), flatPlane<u8>(kModelSize, 0)));
 }
