@@ -80,10 +80,11 @@ void prepareMasks(GloamingContext& context, Size size, GloamingParams& params,
 MotionGridSet takeGrids(const GloamingContext& context, const Burst& burst, Alignment& alignment,
                         std::span<const int> indices) {
   MotionGridSet taken;
+  taken.step = alignment.grids.step;
   for (const int i : indices) {
     MotionGrid& grid = taken.frames.emplace_back(std::move(alignment.grids.frames[i]));
     if (alignment.grids.done || i == burst.refIndex) continue;
-    SynthesizeMotionGrids(context.pool, {.global = alignment.models[i]}, burst.size(), grid);
+    SynthesizeMotionGrids(context.pool, {.global = alignment.models[i]}, burst.size(), grid, taken.step);
   }
   return taken;
 }

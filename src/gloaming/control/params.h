@@ -21,6 +21,7 @@ struct GloamingFace {
 inline constexpr int kAlignPerFrame = 0;
 inline constexpr int kAlignBatch = 1;  // without a scene mask, per frame
 inline constexpr int kAlignNone = 2;
+inline constexpr int kAlignNoneWithSceneMask = 3;  // without one, per frame; beyond the setter
 inline constexpr int kGuideFromSceneMask = 2;
 inline constexpr int kFuseByMerging = 3;
 inline constexpr int kGhostMapsAtHalfSize = 2;

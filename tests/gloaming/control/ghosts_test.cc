@@ -107,13 +107,15 @@ TEST(GhostMaps, TrustAMovedFrameExceptWhereItsColourChanged) {
     PixelFormat format;
     bool atHalfSize;
     Result expected;
-  } cases[] = {{kNv21, false, kOk},
+    int step = kGridStep;
+  } cases[] = {{kNv21, false, kOk}, {kNv21, false, kOk, 8},
                {kP010Lsb, false, kOk},
-               {kNv21, true, kOk},
+               {kNv21, true, kOk}, {kNv21, true, kOk, 8},
                {kP010Lsb, true, kUnsupported}};
   for (const auto& c : cases) {
     std::vector<Image> frames;
     MotionGridSet grids;
+    grids.step = c.step;
     std::vector<OwnedPlane<u8>> maps;
     for (const int shift : {8, 0}) {
       frames.push_back(drawImage(kSize, c.format, [&](int plane, int x, int y) {
@@ -123,12 +125,12 @@ TEST(GhostMaps, TrustAMovedFrameExceptWhereItsColourChanged) {
                            : 128)
                << 2 * isP010(c.format);
       }));
-      grids.frames.push_back(shiftedGrid(kSize, {256 * shift, 0}));
+      grids.frames.push_back(shiftedGrid(kSize, {256 * shift, 0}, c.step));
       maps.push_back(test::flatPlane<u8>(quarterOf(kSize), 7));
     }
     const std::vector<ImageRecord> records = recordsOf(frames);
     for (int index = 0; index <= 6; ++index) {
-      SCOPED_TRACE(testing::Message() << c.format << ", " << c.atHalfSize << ", " << index);
+      SCOPED_TRACE(testing::Message() << "case " << &c - cases << ", " << index);
       const GhostCriteria criteria{LevelTables(45, c.atHalfSize ? 36 : 9),
                                    ghostPrefilterFor(index, 6 - index)};
       if (c.atHalfSize) {

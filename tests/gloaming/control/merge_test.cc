@@ -42,6 +42,7 @@ int plainMerge(const Burst& burst, const std::vector<OwnedPlane<int>>& planes,
                const std::vector<OwnedPlane<u8>>& maps, const MotionGridSet& grids, int plane,
                int x, int y) {
   const Size size = burst.size();
+  const int step = grids.step;
   const int fractionBits = plane == 0 && !isP010(burst.reference().u32Format) ? 2 : 0;
   const Point<int> pixel{x >> plane << plane, y << plane};
   u32 sum = 255 * planes[burst.refIndex].at(x, y) << fractionBits, weights = 255;
@@ -49,17 +50,17 @@ int plainMerge(const Burst& burst, const std::vector<OwnedPlane<int>>& planes,
     if (i == burst.refIndex) continue;
     const auto positionAt = [&](int u, int v) {
       const MotionGrid& grid = grids.frames[i];
-      return Point<int>{positionInCell(cornersOf(grid.x, x / 16, pixel.y / 16), u, v, 16),
-                        positionInCell(cornersOf(grid.y, x / 16, pixel.y / 16), u, v, 16)};
+      return Point<int>{positionInCell(cornersOf(grid.x, x / step, pixel.y / step), u, v, step),
+                        positionInCell(cornersOf(grid.y, x / step, pixel.y / step), u, v, step)};
     };
-    bool byQuadrants = (x | 15) < size.width && (pixel.y | 15) < size.height;
+    bool byQuadrants = step == 16 && (x | 15) < size.width && (pixel.y | 15) < size.height;
     for (const auto p :
          {positionAt(0, 0), positionAt(15, 0), positionAt(0, 15), positionAt(15, 15)}) {
       byQuadrants &=
           p.x >= 2816 && p.y >= 2816 && p.x >> 8 < size.width - 10 && p.y >> 8 < size.height - 10;
     }
     const Point<int> rest = byQuadrants ? Point{pixel.x % 8, pixel.y % 8} : Point{0, 0};
-    Point<int> at = positionAt(pixel.x % 16 - rest.x, pixel.y % 16 - rest.y) + rest * 256;
+    Point<int> at = positionAt(pixel.x % step - rest.x, pixel.y % step - rest.y) + rest * 256;
     at = {std::clamp((at.x + plane) >> plane, 0, 256 * ((size.width >> plane) - 1)),
           std::clamp((at.y + plane) >> plane, 0, 256 * ((size.height >> plane) - 1))};
     int mix = 0;
@@ -82,15 +83,16 @@ int plainMerge(const Burst& burst, const std::vector<OwnedPlane<int>>& planes,
 TEST(WarpMerge, MatchesThePlainFormOnShakenAndFoldedGrids) {
   const OwnedThreadPool pool = ThreadPool_Create(2);
   for (const PixelFormat format : {kNv21, kP010Lsb}) {
-    for (const Size size : {Size{96, 64}, Size{114, 92}}) {
+    for (const auto& [size, step] : {std::pair{Size{96, 64}, 16}, {{114, 92}, 16}, {{50, 46}, 12}}) {
       std::vector<Image> frames;
       std::vector<OwnedPlane<u8>> maps;
       MotionGridSet grids;
+      grids.step = step;
       test::Random random;
       for (const int shake : {300, 0, 6000}) {
         frames.push_back(noisyImage(size, format, 127, shake));
         maps.push_back(test::randomPlane<u8>(quarterOf(size), 30, 255, shake));
-        const MotionGrid& grid = grids.frames.emplace_back(shiftedGrid(size));
+        const MotionGrid& grid = grids.frames.emplace_back(shiftedGrid(size, {}, step));
         for (const Plane<i32> nodes : {grid.x.view(), grid.y.view()}) {
           forEachSample([&](i32& node) { node += random.between(-shake, shake); }, nodes);
         }

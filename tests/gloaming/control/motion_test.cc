@@ -36,6 +36,43 @@ TEST(GridSynthesis, TakesTheLabelledTheCellsOrTheGlobalModel) {
   EXPECT_EQ(grid.y.at(1, 1), 16 * 256);
 }
 
+TEST(AlignFrames, TheModeAndTheSceneMaskChooseWhetherGridsOfAnyStepAreFilled) {
+  constexpr Size kSize{320, 240};
+  const auto tiles = test::randomPlane<int>({40, 30}, 20, 235);
+  test::Random random;
+  std::vector<Image> frames;
+  for (const int shift : {3, 0}) {
+    frames.push_back(drawImage(kSize, kNv21, [&](int, int x, int y) {
+      return tiles.at((x + shift) / 12, y / 12) + random.between(-4, 4);
+    }));
+  }
+  const auto mask = test::drawPlane<u8>(kSize, [](int x, int) { return x < 160 ? 255 : 0; });
+  const struct {
+    int mode;
+    bool withMask;
+    int step;
+    bool aligns;
+  } cases[] = {{kAlignPerFrame, false, 8, true},
+               {kAlignBatch, false, 16, true},
+               {kAlignBatch, true, 8, true},
+               {kAlignNone, false, 16, false},
+               {kAlignNoneWithSceneMask, false, 16, true},
+               {kAlignNoneWithSceneMask, true, 16, false}};
+  const GloamingHandle engine = makeEngine();
+  for (const auto& c : cases) {
+    SCOPED_TRACE(testing::Message() << "case " << &c - cases);
+    GloamingParams params;
+    params.alignMode = c.mode;
+    Alignment alignment;
+    ASSERT_EQ(AlignFrames(*engine, {recordsOf(frames)}, c.withMask ? mask.view() : Plane<u8>(),
+                          params, alignment, c.step), kOk);
+    ASSERT_EQ(alignment.grids.done, c.aligns);
+    if (!c.aligns) continue;
+    EXPECT_NEAR(alignment.grids.frames[1].x.at(240 / c.step, 128 / c.step), 243 * 256, 64);
+    EXPECT_NEAR(coverageOf(alignment, 0, kSize).validRect.right, 310, 2);
+  }
+}
+
 TEST(Coverage, ListsTheUsableFramesAndWhatTheyAllShow) {
   constexpr Size kSize{800, 640};
   Alignment alignment;

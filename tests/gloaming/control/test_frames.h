@@ -71,10 +71,11 @@ inline std::vector<ImageRecord> recordsOf(const std::vector<Image>& images) {
 }
 
 // Every node moved by `shift`, in Q8.
-inline MotionGrid shiftedGrid(Size frame, Point<int> shift = {}) {
+inline MotionGrid shiftedGrid(Size frame, Point<int> shift = {}, int step = kGridStep) {
+  const Size nodes = gridSizeFor(frame, step);
   MotionGrid grid;
-  grid.x = test::drawPlane<i32>(gridSizeFor(frame), [=](int c, int) { return 4096 * c + shift.x; });
-  grid.y = test::drawPlane<i32>(gridSizeFor(frame), [=](int, int r) { return 4096 * r + shift.y; });
+  grid.x = test::drawPlane<i32>(nodes, [=](int c, int) { return 256 * step * c + shift.x; });
+  grid.y = test::drawPlane<i32>(nodes, [=](int, int r) { return 256 * step * r + shift.y; });
   return grid;
 }
 

@@ -69,7 +69,7 @@ Result GhostMapsPyramid(MemoryManager* memory, ThreadPool* pool, const Burst& bu
   for (int i = 0; i < burst.count(); ++i) {
     if (i == burst.refIndex) continue;
     if (const Result failure = reduce(i, frame)) return failure;
-    WarpHalfByGrid(frame.record, grids.frames[i], warped.record);
+    WarpHalfByGrid(frame.record, grids.frames[i], warped.record, grids.step);
     compare(memory, pool, warped.record, reference.record, frame.record, criteria.tables, maps[i]);
   }
   return kOk;
@@ -85,16 +85,16 @@ void GhostMapsPerFrame(MemoryManager* memory, ThreadPool* pool,
   runBands(pool, burst.count(), [&](int i) {
     if (i == burst.refIndex) return;
     GhostMapFrame(memory, framePools.empty() ? nullptr : framePools[i], burst.frames[i],
-                  grids.frames[i], reference.record, criteria, maps[i]);
+                  grids.frames[i], grids.step, reference.record, criteria, maps[i]);
   });
 }
 
 void GhostMapFrame(MemoryManager* memory, ThreadPool* pool, const ImageRecord& frame,
-                   const MotionGrid& grid, const ImageRecord& reference,
+                   const MotionGrid& grid, int gridStep, const ImageRecord& reference,
                    const GhostCriteria& criteria, Plane<u8> map) {
   const Image warped = makeImage(memory, sizeOf(reference), kI444);
   const Image quarter = smoothedQuarter(memory, pool, frame, warped.record, criteria.prefilter);
-  WarpQuarterByCells(quarter.record, grid, warped.record);
+  WarpQuarterByCells(quarter.record, grid, warped.record, gridStep);
   compare(memory, pool, warped.record, reference, quarter.record, criteria.tables, map);
 }
 

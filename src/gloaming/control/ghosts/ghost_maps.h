@@ -38,7 +38,7 @@ void GhostMapsPerFrame(MemoryManager* memory, ThreadPool* pool,
 
 // One map of those, against the reference's smoothed quarter-size I444 copy.
 void GhostMapFrame(MemoryManager* memory, ThreadPool* pool, const ImageRecord& frame,
-                   const MotionGrid& grid, const ImageRecord& reference,
+                   const MotionGrid& grid, int gridStep, const ImageRecord& reference,
                    const GhostCriteria& criteria, Plane<u8> map);
 
 }  // namespace lowlux::gloaming

@@ -12,7 +12,7 @@ namespace lowlux::gloaming {
 namespace {
 
 constexpr int kBands = 16;
-constexpr int kSide = kGridStep;
+constexpr int kSide = kGridStep;  // of the largest cell, which alone is fetched as quadrants
 constexpr int kBlock = 4;  // pixels along the side of a block of one weight
 constexpr int kBlocks = kSide / kBlock;
 constexpr u16 kFullWeight = 255;
@@ -112,17 +112,24 @@ constexpr Rect chromaRectOf(const Rect& cell) {
   return {cell.left, cell.top / 2, cell.right, cell.bottom / 2};
 }
 
+// The pixels between four nodes of the grid, cut off at the frame's edges.
+struct Cell {
+  Point<int> node;  // the top left one
+  int step;
+  Rect pixels;
+};
+
 // One cell of one frame, moved onto the reference.
 template <typename T>
 class WarpedCell {
  public:
-  void fetch(const FramePlanes<T>& frame, const MotionGrid& grid, const Rect& cell) {
-    x_ = cornersOf(grid.x, cell.left / kSide, cell.top / kSide);
-    y_ = cornersOf(grid.y, cell.left / kSide, cell.top / kSide);
-    if (cell.size() == Size{kSide, kSide} && liesWellInside(frame.luma.size())) {
+  void fetch(const FramePlanes<T>& frame, const MotionGrid& grid, const Cell& cell) {
+    x_ = cornersOf(grid.x, cell.node.x, cell.node.y);
+    y_ = cornersOf(grid.y, cell.node.x, cell.node.y);
+    if (cell.pixels.size() == Size{kSide, kSide} && liesWellInside(frame.luma.size())) {
       fetchQuadrants(frame);
     } else {
-      fetchPixels(frame, cell.size());
+      fetchPixels(frame, cell.step, cell.pixels.size());
     }
   }
 
@@ -160,13 +167,13 @@ class WarpedCell {
     }
   }
 
-  void fetchPixels(const FramePlanes<T>& frame, Size size) {
+  void fetchPixels(const FramePlanes<T>& frame, int step, Size size) {
     CellRows<i32, kSide> xs, ys;
     CellRows<i32, kSide / 2> halfXs, halfYs;
     const PositionField inLuma{xs.plane(size), ys.plane(size)};
     const PositionField inChroma{halfXs.plane(size.halved()), halfYs.plane(size.halved())};
-    FillPositionBlock(x_, kSide, inLuma.x);
-    FillPositionBlock(y_, kSide, inLuma.y);
+    FillPositionBlock(x_, step, inLuma.x);
+    FillPositionBlock(y_, step, inLuma.y);
     HalvePositionBlock(inLuma, inChroma);
     const Plane<T> chromaBlock = chroma.plane({size.width, size.height / 2});
     if constexpr (sizeof(T) == 1) {
@@ -206,13 +213,13 @@ class CellMerger {
     }
   }
 
-  void merge(const Rect& cell) {
-    if (cell.left % kSamplesPerLine<T> == 0) prefetchRightOf(cell);
-    luma_.start(reference_.luma.crop(cell), kFullWeight << kLumaFractionBits<T>);
-    chroma_.start(reference_.chroma.crop(chromaRectOf(cell)), kFullWeight);
+  void merge(const Cell& cell) {
+    if (cell.pixels.left % kSamplesPerLine<T> == 0) prefetchRightOf(cell);
+    luma_.start(reference_.luma.crop(cell.pixels), kFullWeight << kLumaFractionBits<T>);
+    chroma_.start(reference_.chroma.crop(chromaRectOf(cell.pixels)), kFullWeight);
     for (auto& strip : weightSums_) strip.fill(kFullWeight);
     for (const OtherFrame& frame : others_) add(frame, cell);
-    writeMeans(cell);
+    writeMeans(cell.pixels);
   }
 
  private:
@@ -222,18 +229,18 @@ class CellMerger {
     const MotionGrid& grid;
   };
 
-  void prefetchRightOf(const Rect& cell) const {
-    reference_.prefetchRightOf({cell.left, cell.top});
-    output_.prefetchRightOf({cell.left, cell.top});
-    const int column = cell.left / kSide, row = cell.top / kSide;
+  void prefetchRightOf(const Cell& cell) const {
+    reference_.prefetchRightOf(cell.node * cell.step);
+    output_.prefetchRightOf(cell.node * cell.step);
+    const auto [column, row] = cell.node;
     for (const OtherFrame& frame : others_) {
       frame.planes.prefetchRightOf(
           {frame.grid.x.at(column, row) >> 8, frame.grid.y.at(column, row) >> 8});
     }
   }
 
-  void add(const OtherFrame& frame, const Rect& cell) {
-    const BlockValues weights = weightsIn(frame.ghostMap, cell);
+  void add(const OtherFrame& frame, const Cell& cell) {
+    const BlockValues weights = weightsIn(frame.ghostMap, cell.pixels);
     if (weights == BlockValues{}) return;
     warped_.fetch(frame.planes, frame.grid, cell);
     const auto columnWeights = spreadOverColumns(weights);
@@ -271,12 +278,14 @@ template <typename T>
 void WarpMergeRows(const Burst& burst, std::span<const OwnedPlane<u8>> ghostMaps,
                    const MotionGridSet& grids, const ImageRecord& output, Range gridRows) {
   assert(burst.count() <= kGloamingMaxFrames);
+  const int step = grids.step;
+  assert(step > 0 && step <= kSide && step % kBlock == 0);
   const Rect whole = Rect::of(sizeOf(output));
   CellMerger<T> merger(burst, ghostMaps, grids, output);
-  for (int y = gridRows.begin * kSide; y < std::min(gridRows.end * kSide, whole.bottom);
-       y += kSide) {
-    for (int x = 0; x < whole.right; x += kSide) {
-      merger.merge(Rect::at({x, y}, {kSide, kSide}).intersected(whole));
+  for (int row = gridRows.begin; row < gridRows.end && row * step < whole.bottom; ++row) {
+    for (int column = 0; column * step < whole.right; ++column) {
+      const Point<int> node{column, row};
+      merger.merge({node, step, Rect::at(node * step, {step, step}).intersected(whole)});
     }
   }
 }
@@ -284,7 +293,7 @@ void WarpMergeRows(const Burst& burst, std::span<const OwnedPlane<u8>> ghostMaps
 template <typename T>
 void WarpMerge(ThreadPool* pool, const Burst& burst, std::span<const OwnedPlane<u8>> ghostMaps,
                const MotionGridSet& grids, const ImageRecord& output) {
-  runRowBands(pool, ceilDiv(output.i32Height, kSide), kBands, [&](int, Range gridRows) {
+  runRowBands(pool, ceilDiv(output.i32Height, grids.step), kBands, [&](int, Range gridRows) {
     WarpMergeRows<T>(burst, ghostMaps, grids, output, gridRows);
   });
 }

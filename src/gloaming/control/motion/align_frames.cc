@@ -18,15 +18,15 @@ struct FrameWork {
   OwnedPlane<float> yGrid;
 };
 
-AlignedFrame prepareFrame(MemoryManager* memory, const Burst& burst, int index, FrameWork& work) {
+AlignedFrame prepareFrame(const AlignJob& job, const Burst& burst, int index, FrameWork& work) {
   const ImageRecord& frame = burst.frames[index];
   if (index != burst.refIndex) {
-    work.xGrid = OwnedPlane<float>(memory, gridSizeFor(burst.size()), 0);
-    work.yGrid = OwnedPlane<float>(memory, gridSizeFor(burst.size()), 0);
+    work.xGrid = OwnedPlane<float>(job.memory, job.gridSize, 0);
+    work.yGrid = OwnedPlane<float>(job.memory, job.gridSize, 0);
   }
   const PositionGrid grid{work.xGrid, work.yGrid};
   if (!isP010(frame.u32Format)) return {lumaOf(frame), grid};
-  work.shallowLuma = OwnedPlane<u8>(memory, burst.size());
+  work.shallowLuma = OwnedPlane<u8>(job.memory, burst.size());
   std::ignore = ImageTo8Bit(frame, grayImageOf(work.shallowLuma), true, false);  // takes any P010
   return {work.shallowLuma, grid};
 }
@@ -36,7 +36,7 @@ Result runAligner(const GloamingContext& context, const Burst& burst, AlignJob& 
   std::vector<FrameWork> work(burst.count());
   std::vector<AlignedFrame> frames(burst.count());
   runBands(context.pool, burst.count(),
-           [&](int i) { frames[i] = prepareFrame(context.memory, burst, i, work[i]); });
+           [&](int i) { frames[i] = prepareFrame(job, burst, i, work[i]); });
   if (const Result failure = aligner(job, {context.pool, context.framePools}, frames))
     return failure;
 
@@ -52,32 +52,37 @@ Result runAligner(const GloamingContext& context, const Burst& burst, AlignJob& 
   return kOk;
 }
 
-Alignment withoutMotion(MemoryManager* memory, const Burst& burst) {
+Alignment withoutMotion(MemoryManager* memory, const Burst& burst, int step) {
   Alignment alignment{std::vector<Model>(burst.count()), std::vector(burst.count(), kOk), {}};
+  alignment.grids.step = step;
   for (int i = 0; i < burst.count(); ++i) {
     alignment.grids.frames.push_back(
-        i == burst.refIndex ? MotionGrid() : MotionGrid(memory, gridSizeFor(burst.size())));
+        i == burst.refIndex ? MotionGrid() : MotionGrid(memory, gridSizeFor(burst.size(), step)));
   }
   return alignment;
+}
+
+int effectiveMode(int mode, bool hasSceneMask) {
+  const bool needsSceneMask = mode == kAlignBatch || mode == kAlignNoneWithSceneMask;
+  return needsSceneMask && !hasSceneMask ? kAlignPerFrame : mode;
 }
 
 }  // namespace
 
 Result AlignFrames(const GloamingContext& context, const Burst& burst, ConstPlane<u8> sceneMask,
-                   const GloamingParams& params, Alignment& alignment) {
-  alignment = withoutMotion(context.memory, burst);
-  if (params.alignMode != kAlignPerFrame && params.alignMode != kAlignBatch) return kOk;
+                   const GloamingParams& params, Alignment& alignment, int gridStep) {
+  alignment = withoutMotion(context.memory, burst, gridStep);
+  const int mode = effectiveMode(params.alignMode, !sceneMask.empty());
+  if (mode != kAlignPerFrame && mode != kAlignBatch) return kOk;
 
   AlignJob job = AlignJobCreate(context.memory);
   AlignJobSetFrameCount(job, burst.count());
   AlignJobSetRefIndex(job, burst.refIndex);
   AlignJobSetSceneMask(job, sceneMask);
   AlignJobSetFaceBlock(job, {params.face.count, params.face.rect, params.face.orientation});
-  AlignJobSetGridStep(job, kGridStep);
-  AlignJobSetGridSize(job, gridSizeFor(burst.size()));
-  if (params.alignMode == kAlignBatch && !sceneMask.empty()) {
-    return runAligner(context, burst, job, RunBatchAligner, alignment);
-  }
+  AlignJobSetGridStep(job, gridStep);
+  AlignJobSetGridSize(job, gridSizeFor(burst.size(), gridStep));
+  if (mode == kAlignBatch) return runAligner(context, burst, job, RunBatchAligner, alignment);
   AlignJobSetMeshSize(job, Rect::of(kSmallestWithMesh).liesIn(burst.size()) ? kMeshSize : 1);
   return runAligner(context, burst, job, RunPerFrameAligner, alignment);
 }

@@ -25,6 +25,6 @@ struct Alignment {
 // frames' size. A frame that cannot be aligned is no failure of the call: its status tells.
 [[nodiscard]] Result AlignFrames(const GloamingContext& context, const Burst& burst,
                                  ConstPlane<u8> sceneMask, const GloamingParams& params,
-                                 Alignment& alignment);
+                                 Alignment& alignment, int gridStep = kGridStep);
 
 }  // namespace lowlux::gloaming

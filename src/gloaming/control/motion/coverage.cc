@@ -4,8 +4,8 @@ namespace lowlux::gloaming {
 namespace {
 
 // Narrows `covered` to leave out those quarter-size pixels of a cell that fall outside the frame.
-void narrowToCell(Range& covered, int cellStart, i32 nodePosition, int length) {
-  const int cellEnd = std::min(cellStart + kGridStep / 4, length);
+void narrowToCell(Range& covered, int cellStart, int side, i32 nodePosition, int length) {
+  const int cellEnd = std::min(cellStart + side, length);
   const int shift = ((nodePosition + 2) >> 10) - cellStart;
   if (cellStart + shift < 0) covered.begin = std::max(covered.begin, std::min(-shift, cellEnd));
   const int firstBeyond = std::max(length - 1 - shift, cellStart);
@@ -17,14 +17,14 @@ Range withSafetyMargin(Range covered, int length) {
   return {4 * (covered.begin + (covered.begin > 0)), 4 * (covered.end - (covered.end < length))};
 }
 
-Rect coveredBy(const MotionGrid& grid, Size size) {
-  constexpr int kSide = kGridStep / 4;
+Rect coveredBy(const MotionGrid& grid, int step, Size size) {
+  const int side = step / 4;
   const Size quarter = quarterOf(size);
   Range columns{0, quarter.width}, rows{0, quarter.height};
-  for (int row = 0; row * kSide < quarter.height; ++row) {
-    for (int column = 0; column * kSide < quarter.width; ++column) {
-      narrowToCell(columns, column * kSide, grid.x.at(column, row), quarter.width);
-      narrowToCell(rows, row * kSide, grid.y.at(column, row), quarter.height);
+  for (int row = 0; row * side < quarter.height; ++row) {
+    for (int column = 0; column * side < quarter.width; ++column) {
+      narrowToCell(columns, column * side, side, grid.x.at(column, row), quarter.width);
+      narrowToCell(rows, row * side, side, grid.y.at(column, row), quarter.height);
     }
   }
   columns = withSafetyMargin(columns, quarter.width);
@@ -73,7 +73,7 @@ Coverage coverageOf(const Alignment& alignment, int refIndex, Size size) {
     if (i != refIndex) {
       if (!alignment.isUsable(i)) continue;
       if (alignment.grids.done) {
-        valid = valid.intersected(coveredBy(alignment.grids.frames[i], size));
+        valid = valid.intersected(coveredBy(alignment.grids.frames[i], alignment.grids.step, size));
       } else {
         const Margins margins = marginsOf(alignment.models[i], size);
         valid = valid.intersected(inside(margins, size));

@@ -7,7 +7,7 @@
 
 namespace lowlux::gloaming {
 
-// Pixels from one node to the next.
+// Pixels from one node to the next in every run, and the most that the merge takes.
 inline constexpr int kGridStep = 16;
 
 // Enough nodes for every cell of a frame to have its four corners.
@@ -47,6 +47,7 @@ struct MotionGrid {
 
 struct MotionGridSet {
   std::vector<MotionGrid> frames;  // the reference's is empty
+  int step = kGridStep;            // a multiple of 4
   bool done = false;               // whether an aligner has filled them
 };
 
