@@ -4,6 +4,7 @@
 
 #include <vector>
 
+#include "gloaming/control/context.h"
 #include "gloaming/control/test_frames.h"
 #include "support/no_threads.h"
 #include "support/refusals.h"
@@ -20,6 +21,8 @@ TEST(GloamingProcess, RefusesWhatItCannotMerge) {
   const ImageRecord grey = grayImageOf(lumaOf(good));
   const ImageRecord odd = withSize(good, {127, 104});
   const ImageRecord tiny = withSize(good, {128, 98});
+  ImageRecord noChroma = good;
+  noChroma.ppu8Plane[1] = nullptr;
   const struct {
     const char* name;
     std::vector<ImageRecord> frames;
@@ -37,6 +40,8 @@ TEST(GloamingProcess, RefusesWhatItCannotMerge) {
       {"mixed formats", {good, grey}, out, kInvalidArgument},
       {"grey", {grey, grey}, grayImageOf(lumaOf(out)), kInvalidArgument},
       {"odd", {odd, odd}, withSize(out, sizeOf(odd)), kInvalidArgument},
+      {"a frame lacks a plane", {good, noChroma}, out, kInvalidArgument},
+      {"the output lacks a plane", {good, good}, noChroma, kInvalidArgument},
       {"other output", {good, good}, withSize(out, {126, 104}), kInvalidArgument},
   };
   const GloamingHandle engine = makeEngine();
@@ -117,6 +122,18 @@ TEST(GloamingProcess, GivesTheSamePictureWhereverItGoesAndWhoeverOwnsTheThreads)
   output.record.ppu8Plane[1] = overOnePlane.frames[2].record.ppu8Plane[1];
   ASSERT_EQ(overOnePlane.into(*borrower, &output.record), kOk);
   EXPECT_TRUE(sameImages(output.record, expected.record));
+}
+
+TEST(GloamingProcess, AnEarlierRunsGuideMaskSteersOnlyFramesOfItsSize) {
+  const GloamingHandle engine = makeEngine();
+  for (const Size size : {SmallRun::kSize, Size{120, 120}}) {
+    engine->guideMask = test::flatPlane<u8>(quarterOf(size), 255);
+    SmallRun run;
+    run.params.protectionStrength = 10;
+    run.params.refineEnable = 0;
+    ASSERT_EQ(run.into(*engine, nullptr), kOk);
+    EXPECT_EQ(noiseOf(run.frames[1].record, 0, {0, 0, 100, 100}) > 3.5, size == SmallRun::kSize);
+  }
 }
 
 TEST(GloamingCreate, SaysWhenItGetsNoThreadsAndCanDoWithout) {

@@ -28,7 +28,7 @@ int sixBack(int at, int offset, int count) {
 
 template <typename T, typename Filter>
 void expectCrossMedian(Filter filter, int channels, std::vector<int> distances, EdgeRule columns,
-                       EdgeRule rows) {
+                       EdgeRule rows, bool refusesNoDestination = false) {
   const auto src = test::randomPlane<T>({74, 67}, 0, sizeof(T) == 1 ? 255 : 1023);
   const auto expected = test::drawPlane<T>(src.size(), [&](int x, int y) {
     std::vector<int> values{src.at(x, y)};
@@ -43,13 +43,13 @@ void expectCrossMedian(Filter filter, int channels, std::vector<int> distances, 
     return values[values.size() / 2];
   });
   const auto dst = test::flatPlane<T>(src.size(), 0, 9);
-  for (const Plane<T> to : {dst.view(), Plane<T>()}) {
+  for (const Plane<T> to : {dst.view(), refusesNoDestination ? src.view() : Plane<T>()}) {
     if constexpr (std::is_invocable_v<Filter, MemoryManager*, ThreadPool*, Plane<T>, Plane<T>>) {
       filter(nullptr, nullptr, src, to);
     } else {
       filter(nullptr, nullptr, src, to, channels);
     }
-    EXPECT_TRUE(samePlanes(to.data ? dst : src, expected)) << distances.size() << ", " << channels;
+    EXPECT_TRUE(samePlanes(to.data == dst.data ? dst : src, expected)) << distances.size() << ", " << channels;
   }
 }
 
@@ -61,7 +61,8 @@ TEST(CrossMedians, MatchASortOfTheirPoints) {
     expectCrossMedian<u16>(CrossMedian5Parallel10, channels, {1, 2}, repeated, repeated);
   }
   expectCrossMedian<u8>(CrossMedian7Parallel8, 1, {1, 2, 3}, mirrored, sixBack);
-  expectCrossMedian<u8>(SparseCrossMedian7Parallel8, 1, {2, 3}, mirrored, turnedBack);
+  expectCrossMedian<u8>(SparseCrossMedian7Parallel8, 1, {2, 3}, mirrored, turnedBack, true);
+  EXPECT_EQ(SparseCrossMedian7Parallel8(nullptr, nullptr, test::flatPlane<u8>({8, 8}, 0).view(), {}), kOutOfMemory);
 }
 
 TEST(MaskBlend, MixesTheChosenPlanesBlockByBlock) {

@@ -150,13 +150,14 @@ TEST(RefineChroma, SmoothsSmallStepsOfEachChannelAndKeepsLargeOnes) {
 }
 
 TEST(RefineMerged, CleansWhereTheMapAndTheRegionSaySo) {
-  constexpr Size kSize{240, 160};
+  constexpr Size kSize{242, 160};
   constexpr Rect kInRegion{130, 50, 190, 110}, kBesideRegion{80, 0, 240, 8};
   constexpr Rect kAroundSpeck{0, 0, 60, 160};
   constexpr RefineAmount kAmount{.strength = 95, .chromaSigma = 36};
   const OwnedThreadPool pool = ThreadPool_Create(2);
   for (const PixelFormat format : {kNv12, kP010Lsb}) {
-    for (const Rect& region : {Rect{}, Rect{110, 40, 300, 130}, Rect{400, 0, 500, 50}}) {
+    // All, a part, a region whose margin covers ten columns, and one that misses.
+    for (const Rect& region : {Rect{}, Rect{110, 40, 300, 130}, Rect{264, 0, 300, 130}, Rect{400, 0, 500, 50}}) {
       SCOPED_TRACE(testing::Message() << format << ", region from " << region.left);
       const Image merged = noisyImage(kSize, format, 8), output = noisyImage(kSize, format, 8);
       const auto map = test::drawPlane<u8>(quarterOf(kSize), [](int x, int y) {
@@ -172,7 +173,7 @@ TEST(RefineMerged, CleansWhereTheMapAndTheRegionSaySo) {
           return noiseOf(output.record, plane, rect) / noiseOf(merged.record, plane, rect);
         };
         EXPECT_EQ(left(kAroundSpeck), 1);
-        EXPECT_TRUE(region.left < 400 ? left(kInRegion) < 0.7 : left(kInRegion) == 1);
+        EXPECT_TRUE(region.left < kSize.width ? left(kInRegion) < 0.7 : left(kInRegion) == 1);
         EXPECT_EQ(left(kBesideRegion) < 1, region.empty());
       }
     }

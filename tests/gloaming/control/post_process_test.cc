@@ -69,6 +69,19 @@ TEST(GloamingPostProcess, TheLearnedFilterTakesOnlyBytes) {
   }
   EXPECT_EQ(GloamingPostProcess(*makeEngine(), params, flatImage(kSize, kI420, 0).record),
             kUnsupported);
+  const Image image = flatImage(kSize, kNv12, 0);
+  EXPECT_EQ(GloamingPostProcess(*makeEngine(), params, withSize(image.record, {159, 128})), kInvalidArgument);
+}
+
+TEST(GloamingPostProcess, AStrengthWrittenBeyondTheTablesCountsAsTheirLast) {
+  const Image images[] = {blotchyImage(kNv21), blotchyImage(kNv21)};
+  for (const int i : {0, 1}) {
+    GloamingParams params;
+    params.chromaDenoiseMode = 0;
+    params.lumaDenoiseStrength = params.chromaDenoiseStrength = i ? 999 : 20;
+    ASSERT_EQ(GloamingPostProcess(*makeEngine(), params, images[i].record), kOk);
+  }
+  EXPECT_TRUE(sameImages(images[1].record, images[0].record));
 }
 
 TEST(GloamingPostProcess, TheGuideMaskKeepsLumaOnce) {
@@ -103,6 +116,8 @@ TEST(LumaWeightMap, RisesTowardsTheCornersAndInTheDark) {
   EXPECT_TRUE(
       test::samePlanes(makeLumaWeightMap(nullptr, nullptr, ramped, image.record),
                        test::planeFromRows<u8>({{112, 96, 80, 96, 112}, {96, 80, 64, 80, 96}})));
+  ramped.cornerWeightRamp = 12;  // 256 in the corner
+  EXPECT_EQ(makeLumaWeightMap(nullptr, nullptr, ramped, image.record).at(0, 0), 255);
 }
 
 }  // namespace

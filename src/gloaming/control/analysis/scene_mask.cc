@@ -55,7 +55,7 @@ struct PixelClass {
   }
 
   double varianceAbout(float overallMean) const {
-    const double distance = moment / (share + 1.0e-7f) - overallMean;
+    const double distance = double{moment / (share + 1.0e-7f)} - overallMean;
     return distance * distance * share;
   }
 };

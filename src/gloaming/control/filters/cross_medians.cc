@@ -71,14 +71,16 @@ void CrossMedian7Parallel8(MemoryManager* memory, ThreadPool* pool, Plane<u8> sr
   });
 }
 
-void SparseCrossMedian7Parallel8(MemoryManager* memory, ThreadPool* pool, Plane<u8> src,
+Result SparseCrossMedian7Parallel8(MemoryManager* memory, ThreadPool* pool, Plane<u8> src,
                                  Plane<u8> dst) {
+  if (!dst.data) return kOutOfMemory;
   const auto rowAt = [height = src.height](int y, int dy) {
     return insideIndex(y + dy < height ? y + dy : y - dy, height, Border::kMirror);
   };
   filterBands(memory, pool, src, dst, [&](Plane<u8> from, Plane<u8> to, Range rows) {
     crossMedianRows<1, 2, 3>(memory, from, to, rows, Border::kMirror, rowAt);
   });
+  return kOk;
 }
 
 }  // namespace lowlux::gloaming

@@ -5,6 +5,7 @@
 
 #include "base/memory/memory_manager.h"
 #include "base/plane.h"
+#include "base/result.h"
 #include "threadpool/thread_pool.h"
 
 namespace lowlux::gloaming {
@@ -25,8 +26,8 @@ void CrossMedian5Parallel10(MemoryManager* memory, ThreadPool* pool, Plane<u16> 
 void CrossMedian7Parallel8(MemoryManager* memory, ThreadPool* pool, Plane<u8> src, Plane<u8> dst);
 
 // Nine points: the centre, and those two and three away. Three edges are mirrored; rows missing at
-// the bottom are mirrored about the centre.
-void SparseCrossMedian7Parallel8(MemoryManager* memory, ThreadPool* pool, Plane<u8> src,
+// the bottom are mirrored about the centre. Unlike the others it gives kOutOfMemory for no `dst`.
+Result SparseCrossMedian7Parallel8(MemoryManager* memory, ThreadPool* pool, Plane<u8> src,
                                  Plane<u8> dst);
 
 }  // namespace lowlux::gloaming

@@ -41,8 +41,8 @@ Result postProcess(MemoryManager* memory, ThreadPool* pool, const GloamingParams
   if (!isDeep && params.learnedFilterSet >= 1 && params.learnedFilterSet <= kLearnedWeightSets) {
     applyLearnedFilter(memory, pool, params.learnedFilterSet, lumaOf(image));
   }
-  const bool isGuided =
-      !guideMask.empty() && params.guideBlendStrength > 0 && params.lumaDenoiseStrength > 0;
+  const bool denoises = params.lumaDenoiseStrength != 0 || params.chromaDenoiseStrength != 0;
+  const bool isGuided = denoises && !guideMask.empty() && params.guideBlendStrength > 0;
   if (const Result failure = isGuided ? denoiseOutsideGuide(memory, pool, params, guideMask, image)
                                       : GloamingDenoiseDispatch(memory, pool, params, image)) {
     return failure;

@@ -51,8 +51,11 @@ void GhostPrefilterMedianStage(MemoryManager* memory, ThreadPool* pool, const Im
                                const ImageRecord& dst, int size, Range planes, bool copyBack) {
   assert(size == 3 || size == 5 || size == 7);
   filterPlanes(src, dst, planes, copyBack, [&](Plane<u8> from, Plane<u8> to) {
-    if (size == 7) return SparseCrossMedian7Parallel8(memory, pool, from, to);
-    (size == 3 ? CrossMedian3Parallel8 : CrossMedian5Parallel8)(memory, pool, from, to, 1);
+    if (size == 7) {
+      SparseCrossMedian7Parallel8(memory, pool, from, to);
+    } else {
+      (size == 3 ? CrossMedian3Parallel8 : CrossMedian5Parallel8)(memory, pool, from, to, 1);
+    }
   });
 }
 

@@ -76,11 +76,14 @@ ImageRecord viewOf(const ImageRecord& image, const Rect& rect) {
   return view;
 }
 
-void fadeOutMargin(MemoryManager* memory, ThreadPool* pool, Plane<u8> map) {
+Rect insideMargin(Size map) {
   constexpr int kMargin = kRegionMargin / 4;
+  return {kMargin, kMargin, map.width - kMargin, map.height - kMargin};
+}
+
+void fadeOutMargin(MemoryManager* memory, ThreadPool* pool, Plane<u8> map) {
   const OwnedPlane<u8> hard(memory, map.size(), 0), soft(memory, map.size());
-  const Rect inner{kMargin, kMargin, map.width - kMargin, map.height - kMargin};
-  if (!inner.empty()) fillPlane(hard.crop(inner), 255);
+  fillPlane(hard.crop(insideMargin(map.size())), 255);
   BoxMeanParallel8(memory, pool, hard, soft, kFadeRadius);
   mapSamples(
       map, [](u8 value, u8 limit) { return std::min(value, limit); }, map, soft.view());
@@ -110,9 +113,11 @@ Result RefineMergedRegion(MemoryManager* memory, ThreadPool* pool, const ImageRe
   const Rect inMap = Rect::at({grown.left / 4, grown.top / 4}, quarterOf(grown.size()));
   if (inMap.empty()) return kOk;
   const Plane<u8> map = combinedMap.crop(inMap);
+  if (insideMargin(map.size()).empty()) {  // a sliver, which the filters might refuse
+    fillPlane(map, 0);
+    return kOk;
+  }
   fadeOutMargin(memory, pool, map);
-  // A sliver lies in the margin altogether, and is too thin for the filters.
-  if (std::min(map.width, map.height) < 2) return kOk;
   return RefineMerged(memory, pool, viewOf(merged, grown), viewOf(output, grown), map, true,
                       amount);
 }
