@@ -26,7 +26,7 @@ void runBands(ThreadPool* pool, int count, FunctionRef<void(int)> band) {
     tasks[posted] = ThreadPool_AddTask(pool, drain, &bands);
     if (tasks[posted] < 0) break;
   }
-  if (!usable || posted < wanted) drain(&bands);
+  if (wanted == 0 || posted < wanted) drain(&bands);
   for (int i = 0; i < posted; ++i) ThreadPool_WaitTask(pool, tasks[i]);
   bands.rethrowFailure();
 }

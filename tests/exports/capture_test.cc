@@ -11,6 +11,7 @@
 #include "exports/camera.h"
 #include "exports/refusing_heap.h"
 #include "simulation/camera.h"
+#include "support/no_threads.h"
 #include "support/refusals.h"
 
 namespace lowlux::test {
@@ -84,6 +85,12 @@ TEST_P(Capture, GivesTheSameBytesOnOneProcessorWhileAnotherHandleWorks) {
   });
   EXPECT_EQ(checksumOf(handle, streetBurst()), streetChecksum());
   EXPECT_EQ(onOneProcessor.get(), streetChecksum());
+}
+
+TEST_P(Capture, GivesTheSameBytesWhenNoThreadCanBeStarted) {
+  Burst burst = streetBurst();
+  const NoThreads noThreads;
+  EXPECT_EQ(checksumOf(handle, std::move(burst)), streetChecksum());
 }
 
 TEST_P(Capture, GivesTheSameBytesForAnyPitchesAndOrderOfFrames) {

@@ -22,7 +22,7 @@ struct GloamingContext {
   MemoryManager* memory = nullptr;
 
   // A task for one frame runs in the main pool and hands its bands to that frame's pool, so that
-  // none waits for the pool it runs in. Work for a null pool runs on the calling thread.
+  // none waits for the pool it runs in.
   ThreadPool* pool = nullptr;
   std::array<ThreadPool*, kGloamingMaxFrames> framePools{};
   std::vector<OwnedThreadPool> ownedPools;

@@ -57,7 +57,10 @@ Result GloamingCreateWithPool(MemoryManager* memory, GloamingHandle& out, Thread
 
 Result createWithoutThreads(MemoryManager* memory, GloamingHandle& out) {
   return reportingOutOfMemory([&] {
-    out = newContext(memory);
+    GloamingHandle context = newContext(memory);
+    context->pool = context->ownedPools.emplace_back(poolWithoutWorkers()).get();
+    context->framePools.fill(context->pool);
+    out = std::move(context);
     return kOk;
   });
 }

@@ -26,7 +26,7 @@ const VersionInfo& GloamingGetVersion();
 // With the caller's pool, unless that is null, as the main pool. It must outlive the context.
 [[nodiscard]] Result GloamingCreateWithPool(MemoryManager* memory, GloamingHandle& out,
                                             ThreadPool* pool);
-// A context that works on the calling thread alone. Its post-process denoises a little differently.
+// A context that works on the calling thread alone, and gives the same pictures.
 [[nodiscard]] Result createWithoutThreads(MemoryManager* memory, GloamingHandle& out);
 
 // Looks in a grey image of the scene for a distinct region, which the next run then aligns on its

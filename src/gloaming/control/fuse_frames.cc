@@ -84,7 +84,8 @@ MotionGridSet takeGrids(const GloamingContext& context, const Burst& burst, Alig
   for (const int i : indices) {
     MotionGrid& grid = taken.frames.emplace_back(std::move(alignment.grids.frames[i]));
     if (alignment.grids.done || i == burst.refIndex) continue;
-    SynthesizeMotionGrids(context.pool, {.global = alignment.models[i]}, burst.size(), grid, taken.step);
+    SynthesizeMotionGrids(context.pool, {.global = alignment.models[i]}, burst.size(), grid,
+                          taken.step);
   }
   return taken;
 }

@@ -49,7 +49,8 @@ void expectCrossMedian(Filter filter, int channels, std::vector<int> distances, 
     } else {
       filter(nullptr, nullptr, src, to, channels);
     }
-    EXPECT_TRUE(samePlanes(to.data == dst.data ? dst : src, expected)) << distances.size() << ", " << channels;
+    EXPECT_TRUE(samePlanes(to.data == dst.data ? dst : src, expected))
+        << distances.size() << ", " << channels;
   }
 }
 
@@ -62,7 +63,9 @@ TEST(CrossMedians, MatchASortOfTheirPoints) {
   }
   expectCrossMedian<u8>(CrossMedian7Parallel8, 1, {1, 2, 3}, mirrored, sixBack);
   expectCrossMedian<u8>(SparseCrossMedian7Parallel8, 1, {2, 3}, mirrored, turnedBack, true);
-  EXPECT_EQ(SparseCrossMedian7Parallel8(nullptr, nullptr, test::flatPlane<u8>({8, 8}, 0).view(), {}), kOutOfMemory);
+  EXPECT_EQ(
+      SparseCrossMedian7Parallel8(nullptr, nullptr, test::flatPlane<u8>({8, 8}, 0).view(), {}),
+      kOutOfMemory);
 }
 
 TEST(MaskBlend, MixesTheChosenPlanesBlockByBlock) {

@@ -108,10 +108,8 @@ TEST(GhostMaps, TrustAMovedFrameExceptWhereItsColourChanged) {
     bool atHalfSize;
     Result expected;
     int step = kGridStep;
-  } cases[] = {{kNv21, false, kOk}, {kNv21, false, kOk, 8},
-               {kP010Lsb, false, kOk},
-               {kNv21, true, kOk}, {kNv21, true, kOk, 8},
-               {kP010Lsb, true, kUnsupported}};
+  } cases[] = {{kNv21, false, kOk}, {kNv21, false, kOk, 8}, {kP010Lsb, false, kOk},
+               {kNv21, true, kOk},  {kNv21, true, kOk, 8},  {kP010Lsb, true, kUnsupported}};
   for (const auto& c : cases) {
     std::vector<Image> frames;
     MotionGridSet grids;

@@ -83,7 +83,8 @@ int plainMerge(const Burst& burst, const std::vector<OwnedPlane<int>>& planes,
 TEST(WarpMerge, MatchesThePlainFormOnShakenAndFoldedGrids) {
   const OwnedThreadPool pool = ThreadPool_Create(2);
   for (const PixelFormat format : {kNv21, kP010Lsb}) {
-    for (const auto& [size, step] : {std::pair{Size{96, 64}, 16}, {{114, 92}, 16}, {{50, 46}, 12}}) {
+    for (const auto& [size, step] :
+         {std::pair{Size{96, 64}, 16}, {{114, 92}, 16}, {{50, 46}, 12}}) {
       std::vector<Image> frames;
       std::vector<OwnedPlane<u8>> maps;
       MotionGridSet grids;
@@ -157,7 +158,8 @@ TEST(RefineMerged, CleansWhereTheMapAndTheRegionSaySo) {
   const OwnedThreadPool pool = ThreadPool_Create(2);
   for (const PixelFormat format : {kNv12, kP010Lsb}) {
     // All, a part, a region whose margin covers ten columns, and one that misses.
-    for (const Rect& region : {Rect{}, Rect{110, 40, 300, 130}, Rect{264, 0, 300, 130}, Rect{400, 0, 500, 50}}) {
+    for (const Rect& region :
+         {Rect{}, Rect{110, 40, 300, 130}, Rect{264, 0, 300, 130}, Rect{400, 0, 500, 50}}) {
       SCOPED_TRACE(testing::Message() << format << ", region from " << region.left);
       const Image merged = noisyImage(kSize, format, 8), output = noisyImage(kSize, format, 8);
       const auto map = test::drawPlane<u8>(quarterOf(kSize), [](int x, int y) {

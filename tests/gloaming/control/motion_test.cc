@@ -65,7 +65,8 @@ TEST(AlignFrames, TheModeAndTheSceneMaskChooseWhetherGridsOfAnyStepAreFilled) {
     params.alignMode = c.mode;
     Alignment alignment;
     ASSERT_EQ(AlignFrames(*engine, {recordsOf(frames)}, c.withMask ? mask.view() : Plane<u8>(),
-                          params, alignment, c.step), kOk);
+                          params, alignment, c.step),
+              kOk);
     ASSERT_EQ(alignment.grids.done, c.aligns);
     if (!c.aligns) continue;
     EXPECT_NEAR(alignment.grids.frames[1].x.at(240 / c.step, 128 / c.step), 243 * 256, 64);

@@ -70,7 +70,8 @@ TEST(GloamingPostProcess, TheLearnedFilterTakesOnlyBytes) {
   EXPECT_EQ(GloamingPostProcess(*makeEngine(), params, flatImage(kSize, kI420, 0).record),
             kUnsupported);
   const Image image = flatImage(kSize, kNv12, 0);
-  EXPECT_EQ(GloamingPostProcess(*makeEngine(), params, withSize(image.record, {159, 128})), kInvalidArgument);
+  EXPECT_EQ(GloamingPostProcess(*makeEngine(), params, withSize(image.record, {159, 128})),
+            kInvalidArgument);
 }
 
 TEST(GloamingPostProcess, AStrengthWrittenBeyondTheTablesCountsAsTheirLast) {

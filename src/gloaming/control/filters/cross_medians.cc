@@ -72,7 +72,7 @@ void CrossMedian7Parallel8(MemoryManager* memory, ThreadPool* pool, Plane<u8> sr
 }
 
 Result SparseCrossMedian7Parallel8(MemoryManager* memory, ThreadPool* pool, Plane<u8> src,
-                                 Plane<u8> dst) {
+                                   Plane<u8> dst) {
   if (!dst.data) return kOutOfMemory;
   const auto rowAt = [height = src.height](int y, int dy) {
     return insideIndex(y + dy < height ? y + dy : y - dy, height, Border::kMirror);

@@ -28,6 +28,6 @@ void CrossMedian7Parallel8(MemoryManager* memory, ThreadPool* pool, Plane<u8> sr
 // Nine points: the centre, and those two and three away. Three edges are mirrored; rows missing at
 // the bottom are mirrored about the centre. Unlike the others it gives kOutOfMemory for no `dst`.
 Result SparseCrossMedian7Parallel8(MemoryManager* memory, ThreadPool* pool, Plane<u8> src,
-                                 Plane<u8> dst);
+                                   Plane<u8> dst);
 
 }  // namespace lowlux::gloaming

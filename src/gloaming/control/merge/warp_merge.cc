@@ -13,7 +13,7 @@ namespace {
 
 constexpr int kBands = 16;
 constexpr int kSide = kGridStep;  // of the largest cell, which alone is fetched as quadrants
-constexpr int kBlock = 4;  // pixels along the side of a block of one weight
+constexpr int kBlock = 4;         // pixels along the side of a block of one weight
 constexpr int kBlocks = kSide / kBlock;
 constexpr u16 kFullWeight = 255;
 constexpr u16 kLeastWeight = 63;
