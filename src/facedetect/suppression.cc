@@ -41,10 +41,13 @@ bool suppresses(const FaceRecord& a, const FaceRecord& b, float threshold) {
 
 }  // namespace
 
-void FaceNms(FaceList& faces, SortKey key, float threshold) {
+void sortFaces(std::span<FaceRecord> faces, SortKey key) {
   if (key == SortKey::kScore) sortDescending(faces, [](auto& face) { return face.score; });
   if (key == SortKey::kArea) sortDescending(faces, [](auto& face) { return face.box.area(); });
+}
 
+void FaceNms(FaceList& faces, SortKey key, float threshold) {
+  sortFaces(faces, key);
   FaceRecord* keptEnd = faces.begin();
   for (const FaceRecord& face : faces) {
     const auto hides = [&](const FaceRecord& kept) { return suppresses(kept, face, threshold); };

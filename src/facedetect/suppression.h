@@ -12,10 +12,12 @@ inline constexpr float kSameFaceOverlap = 0.5f;
 
 enum class SortKey { kScore, kArea, kNone };
 
-// Sorts by descending key, removes every face that overlaps an earlier one by more than
-// `threshold`, and closes the gaps. Faces that are not both of the first source are held to 0.3
-// instead, and one of no source is left alone. Equal keys come out in a fixed, but not stable,
-// order.
+// By descending key. Equal keys come out in a fixed, but not stable, order.
+void sortFaces(std::span<FaceRecord> faces, SortKey key);
+
+// Sorts, removes every face that overlaps an earlier one by more than `threshold`, and closes the
+// gaps. Faces that are not both of the first source are held to 0.3 instead, and one of no source
+// is left alone.
 void FaceNms(FaceList& faces, SortKey key, float threshold);
 
 // Whether the face overlaps one of the rectangles by more than a half.

@@ -57,7 +57,7 @@ Result followFaces(FaceDetector& detector, const ImageRecord& image, i32& nextId
   for (const FaceRecord& track : unmatched) {
     if (track.isPresent()) detector.work.append(track);
   }
-  FaceNms(detector.work, SortKey::kArea, 1);  // only sorts
+  sortFaces(detector.work, SortKey::kArea);
   return kOk;
 }
 

@@ -56,7 +56,8 @@ def main():
         images, points = zip(*(example(scenes.draw()) for _ in range(128)))
         points = torch.from_numpy(np.stack(points)).float()
         found = training.forward(network, training.as_batch(images, MEAN, SCALE)).float().view(-1, 5, 2)
-        return F.smooth_l1_loss(found, points, beta=0.05) + F.smooth_l1_loss(downward(found), downward(points), beta=0.1)
+        direction = F.smooth_l1_loss(downward(found), downward(points), beta=0.1)
+        return F.smooth_l1_loss(found, points, beta=0.05) + direction
 
     training.train(landmark_network(), "landmarks", batch_loss, options)
 

@@ -71,7 +71,8 @@ def spoilt(patch):
     face = patch.faces[0].moved(matrix)
     if chance(0.25):
         centre, sides = face.centre + np.random.uniform(-0.5, 0.5, 2) * face.size, np.random.uniform(0.1, 0.6, 2)
-        cv2.ellipse(pixels, (tuple(centre), tuple(sides * face.size), random.uniform(0, 180)), random_colour().tolist(), -1)
+        shape = tuple(centre), tuple(sides * face.size), random.uniform(0, 180)
+        cv2.ellipse(pixels, shape, random_colour().tolist(), -1)
     if chance(0.35):
         pixels = cv2.blur(pixels, tuple(1 + int(face.size * random.uniform(0.02, 0.1)) for _ in range(2)))
     return pixels, face

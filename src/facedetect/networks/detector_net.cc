@@ -45,8 +45,7 @@ const Anchor* collectLevel(nn::ConstTensor<float> scores, nn::ConstTensor<float>
 
 void keepBest(FaceList& faces, int count) {
   if (faces.size() <= count) return;
-  std::stable_sort(faces.begin(), faces.end(),
-                   [](const FaceRecord& a, const FaceRecord& b) { return a.score > b.score; });
+  sortFaces(faces, SortKey::kScore);
   faces.keepFirst(count);
 }
 
