@@ -10,6 +10,7 @@ using nn::Detection;
 
 constexpr int kBoxFloats = 4;
 constexpr int kDetectionFloats = 6;
+constexpr int kInfoFloats = 3;  // an image's height, width and scale
 
 template <typename... Images>
 bool allHaveData(const Images&... images) {
@@ -94,7 +95,7 @@ Result dvPriorBox(const PST_DROVAIMG& features, const PST_DROVAIMG& image,
                   const PST_DROVAPRIORBOXPARAM& param, const PST_DROVAIMG& out) {
   const nn::PriorShapes shapes{param.stMinSizesVec, param.stMaxSizesVec, param.stAspectRatiosVec,
                                param.flip != 0};
-  if (!out.pfImgData ||
+  if (!out.pfImgData || !shapes.minSizes.data() || features.iImgHgt < 1 || features.iImgWth < 1 ||
       (!shapes.maxSizes.empty() && shapes.maxSizes.size() != shapes.minSizes.size()) ||
       out.need() / features.size().area() < i64(kBoxFloats * shapes.count()) ||
       out.need() < 2 * i64{out.iImgWth}) {
@@ -161,8 +162,9 @@ Result dvDetectionOutput(const PST_DROVAIMG& offsets, const PST_DROVAIMG& scores
 Result dvProposal(const PST_DROVAIMG& scores, const PST_DROVAIMG& offsets,
                   const PST_DROVAIMG& imageInfo, const PST_DROVAPROPOSALPARAM& param,
                   PST_DROVAIMG& out) {
-  if (!allHaveData(scores, offsets, imageInfo, out) || imageInfo.need() < 3)
+  if (!allHaveData(scores, offsets, imageInfo, out) || imageInfo.need() < kInfoFloats) {
     return kErrProposalNull;
+  }
   const std::vector<Box> anchors = anchorsOf(param);
   const int count = anchors.size();
   if (offsets.iImgChnl != kBoxFloats * count || scores.iImgChnl != 2 * count ||

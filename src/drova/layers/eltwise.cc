@@ -1,5 +1,6 @@
 #include "drova/layers/eltwise.h"
 
+#include <cmath>
 #include <deque>
 #include <functional>
 #include <vector>
@@ -63,8 +64,9 @@ Result applyPerChannel(PST_DROVATENSOR inputs, PST_DROVAVECT coefficients, Apply
                 out.iImgChnl);
   }
   if (inputs.empty()) return kOk;
-  if (inputs.size() > 1)
+  if (inputs.size() > 1) {
     return fail(DROVA_ERR_ELT_PARAM, "[ERROR] The number of input is not 1.\n");
+  }
   if (!liesLike(inputs[0], out)) return DROVA_ERR_ELT_PARAM;
   if (!inputs[0].pfImgData) return DROVA_ERR_ELT_NULL;
   return how.inBlocks(out.iImgChnl, [&](Range channels) {
@@ -122,7 +124,9 @@ Result dvEltSum(PST_DROVATENSOR inputs, PST_DROVAVECT coefficients, const PST_DR
 }
 
 Result dvEltMax(PST_DROVATENSOR inputs, PST_DROVAVECT, const PST_DROVAIMG& out, Execution how) {
-  const auto larger = [](float sofar, float value, int) { return sofar > value ? sofar : value; };
+  const auto larger = [keepsNaN = !how.portable()](float sofar, float value, int) {
+    return sofar > value || (keepsNaN && std::isnan(sofar)) ? sofar : value;
+  };
   return foldEqualMaps(inputs, std::identity(), larger, out, how);
 }
 

@@ -9,7 +9,7 @@ namespace lowlux::drova {
 // Of two inputs or more:
 inline constexpr u32 DROVA_ELT_PROD = 0;  // smaller inputs are centred, and repeat their edges
 inline constexpr u32 DROVA_ELT_SUM = 1;   // without coefficients, or with one for each input
-inline constexpr u32 DROVA_ELT_MAX = 2;
+inline constexpr u32 DROVA_ELT_MAX = 2;   // in the _neon form not a number if any input is none
 // Of one input, with a coefficient for each channel:
 inline constexpr u32 DROVA_ELT_CHN_SCALE = 3;
 inline constexpr u32 DROVA_ELT_CHN_ADD = 4;

@@ -92,7 +92,9 @@ using LayerEntries = std::array<LayerEntry, 38>;
 extern const std::array<LayerEntries, 2> dvLayerKernelTable;
 
 inline LayerEntry entryFor(LayerCode code, Variant variant = Variant::kNeon) {
-  return dvLayerKernelTable[static_cast<int>(variant)][code - DROVA_LAYER_BN];
+  const LayerEntries& row = dvLayerKernelTable[static_cast<int>(variant)];
+  const u32 index = code - DROVA_LAYER_BN;
+  return index < row.size() ? row[index] : nullptr;
 }
 
 // The row of a table whose `code` is this one; null when there is none.

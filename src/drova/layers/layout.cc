@@ -30,14 +30,14 @@ bool forEachPiece(PST_DROVATENSOR pieces, i32 dims, i32 code, const PST_DROVAIMG
                   Copy copy) {
   if (!piecesFit(pieces, dims, code, whole)) return false;
   const Axis axis = *axisOf(dims, code);
-  for (const bool checked : {false, true}) {
+  for (const bool copies : {false, true}) {  // the first round only checks
     int next = 0;
     for (const PST_DROVAIMG& image : pieces) {
       const nn::Tensor<float> piece = axesOf(image, dims);
       const int begin = std::exchange(next, next + lengthOf(piece, axis));
       const nn::Tensor<float> place = stretchOf(axesOf(whole, dims), axis, {begin, next});
       if (piece.shape() != place.shape()) return false;
-      if (checked) copy(piece, place);
+      if (copies) copy(piece, place);
     }
   }
   return true;

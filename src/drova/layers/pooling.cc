@@ -180,9 +180,16 @@ void AveragePooling::operator()(const PST_DROVAPOOLTASK& task) const {
   nn::sumPool(task.input, {{shape.columns, 1}, {shape.stride, 1}, {1, 1}, task.pads}, task.outside,
               rowSums);
   nn::sumPool(rowSums, {{1, shape.rows}, {1, shape.stride}}, {}, output);
+  const int inFours = roundDown(output.width, 4);
+  if (tailInOneRun) {
+    nn::Window window = shape.window(task.pads);
+    window.pads.left -= inFours * shape.stride;
+    nn::sumPool(task.input, window, task.outside,
+                output.crop({inFours, 0, output.width, output.height}));
+  }
   nn::forEachRow(output, output, [&](const float* sums, float* means) {
     for (int x = 0; x < output.width; ++x) {
-      means[x] = x < roundDown(output.width, 4) ? sums[x] * factor : tail(sums[x]);
+      means[x] = x < inFours ? sums[x] * factor : tail(sums[x]);
     }
   });
 }

@@ -60,6 +60,7 @@ struct AveragePooling {
   KernelShape shape;
   float factor;
   float (*tail)(float sum);
+  bool tailInOneRun = false;  // whether those others add their window value by value instead
   void operator()(const PST_DROVAPOOLTASK& task) const;
 };
 
@@ -69,7 +70,7 @@ inline constexpr MaxPooling dvMaxPool3x3S2_neon{{3, 3, 2}};
 inline constexpr MaxPooling dvMaxPool5x5S1_neon{{5, 5, 1}};
 // clang-format off
 inline constexpr AveragePooling
-    dvAvePool2x2S2_neon{{2, 2, 2}, 0.25f,     [](float sum) { return sum * 0.25f; }},
+    dvAvePool2x2S2_neon{{2, 2, 2}, 0.25f,     [](float sum) { return sum * 0.25f; }, true},
     dvAvePool3x3S1_neon{{3, 3, 1}, 0.111111f, [](float sum) { return float(sum * 0.11111); }},
     dvAvePool3x3S2_neon{{3, 3, 2}, 0.11111f,  [](float sum) { return sum / 9; }},
     dvAvePool5x4S4_neon{{5, 4, 4}, 0.05f,     [](float sum) { return sum * 0.05f; }};
