@@ -136,6 +136,7 @@ BENCHMARK(alignDenseFlow) {
   OwnedPlane<Point<float>> ours;
   const auto findFlow = [&] {
     DenseFlowContext context;
+    DenseFlowSetPreset(context, DensePreset::kFullSize);
     CV_Assert(DenseFlowSetup(context, memory(), scene.pool.get(), scene.reference) == kOk);
     ours = DenseFlowFrame(context, memory(), scene.pool.get(), scene.frame, start, everywhere);
   };

@@ -79,6 +79,7 @@ class BatchAligner : FrameAligner {
   Result DenseRefineAll(const AlignPools& pools) {
     const ConstPlane<u8> reference = workingImageOf(job_.refIndex);
     DenseFlowContext context;
+    DenseFlowSetPreset(context, DensePreset::kFullSize);
     const Result result = DenseFlowSetup(context, job_.memory, pools.main, reference);
     if (result != kOk) return result;
     const GridMasks masks = BuildGridMasks(job_.memory, job_.sceneMask, reference.size());

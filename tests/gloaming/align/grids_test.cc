@@ -83,6 +83,7 @@ TEST(DenseFlow, HasLevelsThatHoldAPatch) {
 TEST(DenseFlow, CorrectsAFarFlowInsideItsRegionOnly) {
   constexpr Size kSize{403, 101};
   DenseFlowContext context;
+  DenseFlowSetPreset(context, DensePreset::kFullSize);
   ASSERT_EQ(DenseFlowSetup(context, nullptr, nullptr, photographShifted(kSize).view()), kOk);
   const auto frame = photographShifted(kSize, {201.5, -2.25});
   const OwnedPlane<Point<float>> model(nullptr, kSize, {200, 0});
@@ -97,6 +98,38 @@ TEST(DenseFlow, CorrectsAFarFlowInsideItsRegionOnly) {
       flow.crop({20, 20, 120, 80}));
   EXPECT_LT(error / (100 * 60), 1);  // The blend's truncated reciprocals shorten a flow by 0.4 %.
   EXPECT_EQ(flow.at(301, 51), (Point<float>{200, 0}));
+}
+
+TEST(DenseFlow, EveryPresetGivesAFlowOfFullSize) {
+  constexpr Size kSize{203, 150};
+  const auto frame = photographShifted(kSize, {3, -2.25});
+  const OwnedPlane<Point<float>> model(nullptr, kSize, {});
+  using enum DensePreset;
+  for (const auto& [preset, patches] :
+       {std::pair(kFullSize, Size{49, 36}), {kQuarterSize, {11, 8}}, {kHalfSize, {32, 23}}}) {
+    DenseFlowContext context;
+    DenseFlowSetPreset(context, preset);
+    ASSERT_EQ(DenseFlowSetup(context, nullptr, nullptr, photographShifted(kSize).view()), kOk);
+    ASSERT_EQ(context.regionSize(), patches);
+    const auto region = flatPlane<u8>(patches, 255);
+    const auto flow = DenseFlowFrame(context, nullptr, nullptr, frame, model, region);
+    ASSERT_EQ(flow.size(), kSize);
+    double error = 0;
+    forEachSample([&](Point<float> f) { error += lengthOf({f.x - 3, f.y + 2.25}); },
+                  flow.crop({20, 20, 170, 120}));
+    EXPECT_LT(error / (150 * 100), 0.3) << patches.width;
+  }
+}
+
+TEST(DenseFlow, CopiesLevelsAndJoinsPlanes) {
+  const OwnedPlane<u8> copy(nullptr, {3, 2});
+  DenseResize(nullptr, planeFromRows<u8>({{1, 2}, {3, 4}, {5, 6}}).view(), copy, 1);
+  EXPECT_TRUE(samePlanes(copy, planeFromRows<u8>({{1, 2, 2}, {3, 4, 4}})));
+
+  const auto x = planeFromRows<float>({{1, 2}}), y = planeFromRows<float>({{3, 4}});
+  const OwnedPlane<Point<float>> flow(nullptr, x.size());
+  InterleaveFlowPlanes(x, y, flow);
+  EXPECT_EQ(flow.at(1, 0), (Point<float>{2, 4}));
 }
 
 constexpr auto kNorms = BuildReciprocalTable<1024>(16);

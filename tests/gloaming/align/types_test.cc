@@ -55,7 +55,8 @@ TEST(AlignMatrix, ViewsKnowTheirBufferAndKeepItAlive) {
   TestMemory memory;
   auto owner = AlignMatrixCreate<i16>(&memory, {10, 10}, 12);
   EXPECT_TRUE(AlignMatrixSubView(owner, {5, 5, 11, 10}).empty());
-  auto view = AlignMatrixSubView(owner, {3, 2, 7, 8});
+  AlignMatrix<i16> view;
+  AlignMatrixAssign(AlignMatrixSubView(owner, {3, 2, 7, 8}), view);
   owner.plane().at(3, 2) = 42;
   AlignMatrixRelease(owner);
   EXPECT_EQ(view.plane().at(0, 0), 42);
@@ -117,6 +118,32 @@ TEST(AlignKernels, TreatTheEdgeEachInItsWay) {
   ScharrImage(ramp, dx, dy);
   EXPECT_TRUE(samePlanes(dx.crop({3, 0, 5, 2}), planeFromRows<i16>({{512, 0}, {512, 0}})));
   EXPECT_TRUE(samePlanes(dy.crop({3, 0, 5, 2}), planeFromRows<i16>({{0, 0}, {2048, 2048}})));
+}
+
+TEST(AlignKernels, WriteSlopesOnlyAroundPointsAndClearTheirBorder) {
+  const auto ramp = drawPlane<u8>({7, 4}, [](int x, int) { return x; });
+  const OwnedPlane<i16> dx(nullptr, ramp.size(), 9), dy(nullptr, ramp.size(), 9);
+  const Point<float> points[] = {{1, 0}, {-50, 0}};
+  ScharrAroundPoints(ramp, points, {3, 3}, 0.5f, dx, dy);
+  EXPECT_TRUE(samePlanes(dx.rows({2, 4}),
+                         planeFromRows<i16>({{9, 32, 32, 32, 9, 9, 9}, {9, 9, 9, 9, 9, 9, 9}})));
+  ClearDerivativeBorder(dx, {2, 1});
+  EXPECT_TRUE(samePlanes(dx.rows({2, 4}),
+                         planeFromRows<i16>({{0, 0, 32, 32, 9, 0, 0}, {0, 0, 0, 0, 0, 0, 0}})));
+}
+
+TEST(AlignKernels, SumRows) {
+  const u8 column[] = {1, 2, 255, 3, 5};
+  u16 sum = 0;
+  FiveRowSum({column, column + 1, column + 2, column + 3, column + 4}, &sum, 1);
+  EXPECT_EQ(sum, 1556);
+
+  const SlopeSums first{1, 2, 3, 65535, 5}, second{10, 20, 30, 40, 50};
+  SlopeSums sums = second;
+  RowSumsAdd(&first, &sums, 1);
+  EXPECT_EQ(sums, (SlopeSums{11, 22, 33, 39, 55}));
+  RowSumsSlide(&second, &first, &sums, 1);
+  EXPECT_EQ(sums, (SlopeSums{20, 40, 60, 80, 100}));
 }
 
 static_assert(kSampleIndices[0] == 26847 && kSampleIndices[4999] == 15411);

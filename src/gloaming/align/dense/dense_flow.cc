@@ -10,6 +10,11 @@ namespace {
 
 constexpr int kMaxLevels = 5;
 
+// In the order of DensePreset.
+constexpr struct {
+  int finestScale, patchStride, descentIterations;
+} kPresets[] = {{0, 4, 12}, {2, 4, 16}, {1, 3, 25}};
+
 // The coarsest level is some four patches wide.
 int levelCountFor(Size size) {
   const int byWidth = roundTo<int>(std::log2(2.0 * size.width / (4 * kPatchSize)));
@@ -31,12 +36,12 @@ ActivePatches CollectActiveCells(ConstPlane<u8> mask, Size patches) {
   return active;
 }
 
-// The active patches of every level. The region widens by a patch with each halving.
+// The active patches of every level that is searched, finest first. The region widens by a patch with each halving.
 std::vector<ActivePatches> BuildMaskPyramid(const DenseFlowContext& context, MemoryManager* memory,
                                             ConstPlane<u8> region) {
   std::vector<ActivePatches> active;
   OwnedPlane<u8> mask;
-  for (const ReferenceLevel& level : context.levels) {
+  for (const ReferenceLevel& level : std::span(context.levels).subspan(context.finestLevel())) {
     if (!active.empty()) {
       OwnedPlane<u8> halved(memory, level.patches.size());
       MaskHalveOr(region, halved);
@@ -69,30 +74,42 @@ OwnedPlane<FixedFlow> InitLevelFlows(MemoryManager* memory, ConstPlane<Point<flo
   return flow;
 }
 
-OwnedPlane<FixedFlow> flowAtPatchCorners(MemoryManager* memory, ConstPlane<FixedFlow> flow) {
-  OwnedPlane<FixedFlow> patches(memory, patchGridOf(flow.size()));
+OwnedPlane<FixedFlow> flowAtPatchCorners(MemoryManager* memory, ConstPlane<FixedFlow> flow, int stride) {
+  OwnedPlane<FixedFlow> patches(memory, patchGridOf(flow.size(), stride));
   for (int i = 0; i < patches.height; ++i) {
     for (int j = 0; j < patches.width; ++j) {
-      patches.at(j, i) = flow.at(j * kPatchStride, i * kPatchStride);
+      patches.at(j, i) = flow.at(j * stride, i * stride);
     }
   }
   return patches;
+}
+
+// Carries a flow to every pixel of the next finer level.
+void enlargeFlow(ConstPlane<FixedFlow> coarse, Plane<FixedFlow> fine) {
+  for (int y = 0; y < fine.height; ++y) {
+    const FixedFlow* const row = coarse.clampedRow(y / 2);
+    for (int x = 0; x < fine.width; ++x) fine.at(x, y) = row[std::min(x / 2, coarse.width - 1)] * 2;
+  }
 }
 
 OwnedPlane<FixedFlow> DenseFlowScales(const DenseFlowContext& context, MemoryManager* memory,
                                       ThreadPool* pool, const AlignMatrixArray& frame,
                                       ConstPlane<Point<float>> modelFlow,
                                       std::span<const ActivePatches> active) {
+  const int finest = context.finestLevel();
   OwnedPlane<FixedFlow> flow;
   for (int index = frame.size() - 1; index >= 0; --index) {
     auto finer = InitLevelFlows(memory, modelFlow, frame[index].size(), index);
-    if (!flow.empty()) UpsampleFlowGrid(flow, finer);
+    // At the usual stride a patch's centre is another's corner, so a search reads only corners.
+    const bool readsCorners = index >= finest && context.patchStride == kPatchStride;
+    if (!flow.empty()) (readsCorners ? UpsampleFlowGrid : enlargeFlow)(flow, finer);
     flow = std::move(finer);
+    if (index < finest) continue;
 
-    const auto patchFlow = flowAtPatchCorners(memory, flow);
+    const auto patchFlow = flowAtPatchCorners(memory, flow, context.patchStride);
     const FlowLevel level{context.levels[index], frame[index].plane(), flow, patchFlow};
-    PatchInverseSearch(pool, level, active[index], context.descentIterations / 2);
-    Densify(pool, level, active[index]);
+    PatchInverseSearch(pool, level, active[index - finest], context.descentIterations / 2);
+    Densify(pool, level, active[index - finest]);
   }
   return flow;
 }
@@ -106,16 +123,31 @@ OwnedPlane<Point<float>> FixedToFloatFlow(MemoryManager* memory, ConstPlane<Fixe
 
 }  // namespace
 
+void DenseFlowSetPreset(DenseFlowContext& context, DensePreset preset) {
+  const auto& [finestScale, patchStride, descentIterations] = kPresets[static_cast<int>(preset)];
+  context = {finestScale, patchStride, descentIterations, {}};
+}
+
+void DenseResize(ThreadPool* pool, ConstPlane<u8> src, Plane<u8> dst, int factor) {
+  assert(factor == 1 || factor == 2);
+  if (factor == 2) return HalfDownReplicate(pool, src, dst);
+  const Rect common = Rect::of(src.size()).intersected(Rect::of(dst.size()));
+  if (!common.empty()) padPlane(src.crop(common), dst, {}, Border::kRepeat);
+}
+
 Result DenseFlowSetup(DenseFlowContext& context, MemoryManager* memory, ThreadPool* pool,
                       ConstPlane<u8> reference) {
   if (std::min(reference.width, reference.height) < kPatchSize) return kInvalidArgument;
-  context.levels.clear();
-  context.levels.push_back(prepareReferenceLevel(memory, pool, clonePlane(memory, reference)));
+  DenseFlowRelease(context);
+  const auto addLevel = [&](ConstPlane<u8> source, int factor) {
+    OwnedPlane<u8> image(memory, {source.width / factor, source.height / factor});
+    DenseResize(pool, source, image, factor);
+    context.levels.push_back(
+        prepareReferenceLevel(memory, pool, std::move(image), context.patchStride));
+  };
+  addLevel(reference, 1);
   while (std::ssize(context.levels) < levelCountFor(reference.size())) {
-    const ConstPlane<u8> finer = context.levels.back().image;
-    OwnedPlane<u8> coarser(memory, {finer.width / 2, finer.height / 2});
-    HalfDownReplicate(pool, finer, coarser);
-    context.levels.push_back(prepareReferenceLevel(memory, pool, std::move(coarser)));
+    addLevel(context.levels.back().image, 2);
   }
   return kOk;
 }
@@ -126,7 +158,7 @@ AlignMatrixArray DenseFramePyramid(const DenseFlowContext& context, MemoryManage
   AlignMatrixArray pyramid{copyWithMargin(memory, frame, kMargin, Border::kRepeat)};
   for (int index = 1; index < std::ssize(context.levels); ++index) {
     const auto level = createWithMargin(memory, context.levels[index].image.size(), kMargin);
-    HalfDownReplicate(pool, pyramid[index - 1].plane(), level.plane());
+    DenseResize(pool, pyramid[index - 1].plane(), level.plane(), 2);
     fillMargin(level, Border::kRepeat);
     pyramid.Append(level.readOnly());
   }

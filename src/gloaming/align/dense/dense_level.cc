@@ -33,10 +33,11 @@ PatchStatistics statisticsOf(const ReferenceLevel& level, Point<int> corner) {
 }  // namespace
 
 ReferenceLevel prepareReferenceLevel(MemoryManager* memory, ThreadPool* pool,
-                                     OwnedPlane<u8> image) {
+                                     OwnedPlane<u8> image, int stride) {
+  assert(0 < stride && stride <= kPatchStride);
   const Size size = image.size();
   ReferenceLevel level{
-      std::move(image), {memory, size}, {memory, size}, {memory, patchGridOf(size)}};
+      stride, std::move(image), {memory, size}, {memory, size}, {memory, patchGridOf(size, stride)}};
   if (size.height <= 128) pool = nullptr;
   runRowBands(pool, size.height, kBands, [&](int, Range rows) {
     SobelRows(level.image, level.dx, level.dy, Border::kMirror, rows);
@@ -44,7 +45,7 @@ ReferenceLevel prepareReferenceLevel(MemoryManager* memory, ThreadPool* pool,
   runRowBands(pool, level.patches.height, kBands, [&](int, Range rows) {
     for (int i = rows.begin; i < rows.end; ++i) {
       for (int j = 0; j < level.patches.width; ++j) {
-        level.patches.at(j, i) = statisticsOf(level, Point<int>{j, i} * kPatchStride);
+        level.patches.at(j, i) = statisticsOf(level, Point<int>{j, i} * stride);
       }
     }
   });

@@ -1,5 +1,5 @@
-// One level of the dense flow. The reference is cut into patches that overlap by half; patch (j, i)
-// starts at pixel (4j, 4i), and the 4 x 4 pixels there are its cell.
+// One level of the dense flow. The reference is cut into overlapping patches; patch (j, i) starts at
+// pixel (j, i) * stride, and the stride x stride pixels there are its cell.
 #pragma once
 
 #include <array>
@@ -13,7 +13,7 @@
 namespace lowlux::gloaming::align {
 
 inline constexpr int kPatchSize = 8;
-inline constexpr int kPatchStride = 4;
+inline constexpr int kPatchStride = 4;  // the usual stride, and the longest
 inline constexpr int kPatchArea = kPatchSize * kPatchSize;
 // The repeated pixels around a frame's levels, which patches may slide into.
 inline constexpr int kFrameMargin = 16;
@@ -23,8 +23,8 @@ using FixedFlow = Point<i32>;
 inline constexpr int kFlowBits = 14;
 inline constexpr i32 kOnePixel = 1 << kFlowBits;
 
-constexpr Size patchGridOf(Size level) {
-  const auto count = [](int length) { return (length - kPatchSize) / kPatchStride + 1; };
+constexpr Size patchGridOf(Size level, int stride = kPatchStride) {
+  const auto count = [=](int length) { return (length - kPatchSize) / stride + 1; };
   return {count(level.width), count(level.height)};
 }
 
@@ -47,6 +47,7 @@ struct PatchStatistics {
 };
 
 struct ReferenceLevel {
+  int stride;
   OwnedPlane<u8> image;
   OwnedPlane<i16> dx;
   OwnedPlane<i16> dy;
@@ -54,7 +55,7 @@ struct ReferenceLevel {
 };
 
 // The image is at least a patch in size.
-ReferenceLevel prepareReferenceLevel(MemoryManager* memory, ThreadPool* pool, OwnedPlane<u8> image);
+ReferenceLevel prepareReferenceLevel(MemoryManager* memory, ThreadPool* pool, OwnedPlane<u8> image, int stride);
 
 // Column and row of the patches that are searched, in reading order.
 using ActivePatches = CowArray<Point<int>>;
@@ -80,6 +81,7 @@ void PatchInverseSearch(ThreadPool* pool, const FlowLevel& level, const ActivePa
 // Each pixel of an active cell takes the mean flow of the patches over it, weighted by how well
 // they match there.
 void Densify(ThreadPool* pool, const FlowLevel& level, const ActivePatches& active);
+void DensifyCells(const FlowLevel& level, const ActivePatches& active, Range entries);
 
 // 2^shift / i, truncated; for 0 and 1, 2^shift - 1.
 template <int kCount>

@@ -5,6 +5,7 @@
 namespace lowlux::gloaming::align {
 namespace {
 
+// Cells are worked out at their largest; a shorter stride stores only its part.
 constexpr int kCell = kPatchStride;
 constexpr int kCellArea = kCell * kCell;
 using CellPixels = std::array<u8, kCellArea>;
@@ -64,7 +65,8 @@ CellPixels warpedCell(ConstPlane<u8> frame, FixedFlow at) {
 
 // A cell lies under its own patch and under those to the left of it and above it.
 void densifyCell(const FlowLevel& level, Point<int> cell) {
-  const Point<int> corner = cell * kCell;
+  const int stride = level.reference.stride;
+  const Point<int> corner = cell * stride;
   const CellPixels reference = cellAt(level.reference.image, corner.x, corner.y);
   std::array<i32, kCellArea> weightSums{};
   std::array<i64, kCellArea> sumsX{}, sumsY{};
@@ -80,9 +82,9 @@ void densifyCell(const FlowLevel& level, Point<int> cell) {
       });
     }
   }
-  for (int y = 0; y < kCell; ++y) {
+  for (int y = 0; y < stride; ++y) {
     FixedFlow* const row = &level.pixelFlow.at(corner.x, corner.y + y);
-    for (int x = 0; x < kCell; ++x) {
+    for (int x = 0; x < stride; ++x) {
       const int k = y * kCell + x;
       const auto mean = [norm = kNorms[weightSums[k]]](i64 sum) {
         return static_cast<i32>((norm * sum + (1 << 15)) >> 16);
@@ -94,10 +96,12 @@ void densifyCell(const FlowLevel& level, Point<int> cell) {
 
 }  // namespace
 
+void DensifyCells(const FlowLevel& level, const ActivePatches& active, Range entries) {
+  for (int entry = entries.begin; entry < entries.end; ++entry) densifyCell(level, active[entry]);
+}
+
 void Densify(ThreadPool* pool, const FlowLevel& level, const ActivePatches& active) {
-  forPatchBands(pool, active.size(), [&](Range band) {
-    for (int entry = band.begin; entry < band.end; ++entry) densifyCell(level, active[entry]);
-  });
+  forPatchBands(pool, active.size(), [&](Range band) { DensifyCells(level, active, band); });
 }
 
 }  // namespace lowlux::gloaming::align

@@ -20,7 +20,7 @@ class PatchMatcher {
  public:
   PatchMatcher(const FlowLevel& level, Point<int> patch)
       : frame_(level.frame),
-        corner_(patch * kPatchStride),
+        corner_(patch * level.reference.stride),
         statistics_(level.reference.patches.at(patch.x, patch.y)),
         pixels_(patchAt(level.reference.image.view(), corner_)),
         dx_(patchAt(level.reference.dx.view(), corner_)),
@@ -124,7 +124,7 @@ void SearchPatchesForward(const FlowLevel& level, const ActivePatches& active, R
                           int iterations) {
   for (int entry = band.begin; entry < band.end; ++entry) {
     const Point<int> patch = active[entry];
-    const Point<int> centre = patch * kPatchStride + Point<int>{kPatchSize / 2, kPatchSize / 2};
+    const Point<int> centre = patch * level.reference.stride + Point<int>{kPatchSize / 2, kPatchSize / 2};
     searchPatch(level, patch, level.pixelFlow.at(centre.x, centre.y), 1, entry - band.begin,
                 iterations);
   }

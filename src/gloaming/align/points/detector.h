@@ -19,10 +19,16 @@ struct DetectorParams {
   MemoryManager* memory = nullptr;
   ThreadPool* pool = nullptr;
   int maxFeatures = 250;
+  int levelCount = 1;  // with more, nothing is detected
   int edgeThreshold = 31;             // pixels along the edge that kSpread leaves out
   Plane<const u8> mask = {};          // of any scale
   std::optional<Rect> faceRect = {};  // in the mask's pixels
 };
+
+inline DetectorParams DetectorParamsInit(MemoryManager* memory, ThreadPool* pool, int maxFeatures,
+                                         int levelCount = 1, int edgeThreshold = 31) {
+  return {memory, pool, maxFeatures, levelCount, edgeThreshold};
+}
 
 struct Detection {
   Keypoints keypoints;

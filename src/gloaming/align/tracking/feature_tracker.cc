@@ -47,11 +47,9 @@ Result DetectKeypoints(FeatureTracker& tracker, ThreadPool* pool, TrackedImage& 
   tracker.ready = false;
   if (tracker.trackingScale != 1 && tracker.trackingScale != 4) return kUnsupportedScale;
 
-  const DetectorParams params{.memory = tracker.memory,
-                              .pool = pool,
-                              .maxFeatures = tracker.maxPoints,
-                              .mask = tracker.sceneMask,
-                              .faceRect = tracker.faceRect};
+  DetectorParams params = DetectorParamsInit(tracker.memory, pool, tracker.maxPoints);
+  params.mask = tracker.sceneMask;
+  params.faceRect = tracker.faceRect;
   const Detection detection =
       DetectReferenceCorners(params, atTrackingScale(tracker, pool, reference).plane(), selection);
   tracker.tooFew = detection.tooFew;

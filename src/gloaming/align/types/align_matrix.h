@@ -60,8 +60,19 @@ AlignMatrix<T> AlignMatrixCreate(MemoryManager* memory, Size size, int pitch = 0
 }
 
 template <typename T>
-void AlignMatrixRelease(AlignMatrix<T>& matrix) {
+void AlignMatrixInit(AlignMatrix<T>& matrix) {
   matrix = {};
+}
+// The elements go with the last matrix that shares them.
+template <typename T>
+void AlignMatrixRelease(AlignMatrix<T>& matrix) {
+  AlignMatrixInit(matrix);
+}
+
+// No elements are copied. `src` may lie in the buffer of `dst`.
+template <typename T>
+AlignMatrix<T>& AlignMatrixAssign(const AlignMatrix<T>& src, AlignMatrix<T>& dst) {
+  return dst = src;
 }
 
 // Empty unless `rect` lies in the source.

@@ -2,6 +2,8 @@
 // (4x, 4y).
 #pragma once
 
+#include <array>
+
 #include "base/result.h"
 #include "gloaming/align/types/align_matrix.h"
 #include "threadpool/thread_pool.h"
@@ -19,6 +21,12 @@ void HalfDown(ThreadPool* pool, ConstPlane<u8> src, Plane<u8> dst);
 // The same with edges repeated.
 void HalfDownReplicateRows(ConstPlane<u8> src, Plane<u8> dst, Range rows);
 void HalfDownReplicate(ThreadPool* pool, ConstPlane<u8> src, Plane<u8> dst);
+
+// [1 4 6 4 1] down five rows, unscaled.
+inline void FiveRowSum(const std::array<const u8*, 5>& rows, u16* sums, int width) {
+  const auto weigh = [](u8 a, u8 b, u8 c, u8 d, u8 e) { return a + 4 * (b + d) + 6 * c + e; };
+  mapRow(sums, width, weigh, rows[0], rows[1], rows[2], rows[3], rows[4]);
+}
 
 // [1 4 6 4 1] x [1 4 6 4 1], edges mirrored, to the quartered size.
 void QuarterDownRows(ConstPlane<u8> src, Plane<u8> dst, Range rows);
