@@ -115,8 +115,11 @@ TEST(DenseFlow, EveryPresetGivesAFlowOfFullSize) {
     const auto flow = DenseFlowFrame(context, nullptr, nullptr, frame, model, region);
     ASSERT_EQ(flow.size(), kSize);
     double error = 0;
-    forEachSample([&](Point<float> f) { error += lengthOf({f.x - 3, f.y + 2.25}); },
-                  flow.crop({20, 20, 170, 120}));
+    forEachSample(
+        [&](Point<float> f) {
+          error += lengthOf({f.x - 3, f.y + 2.25});
+        },
+        flow.crop({20, 20, 170, 120}));
     EXPECT_LT(error / (150 * 100), 0.3) << patches.width;
   }
 }

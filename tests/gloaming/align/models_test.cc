@@ -140,6 +140,13 @@ TEST(MeshModels, FollowParallaxAndFallBack) {
   EXPECT_EQ(mesh.cells, std::vector<Model>(144));
 }
 
+TEST(MeshModels, KeepACellWhosePointsLieInOneColumn) {
+  std::vector<FittedModel> cells(36, kTilted);
+  const PointPairs pairs = pairsOf(shiftBy(1, 0), 6, {100, 10, 100, 140});
+  EstimateMeshLevel({.modelType = ModelType::kHomography}, cells, 6, {}, {}, pairs, kImage);
+  EXPECT_EQ(cells[0], kTilted);
+}
+
 TEST(MeshModels, SmoothingSolvesItsEquations) {
   std::vector<FittedModel> cells(36);
   for (int i = 0; i < 36; ++i) cells[i][2] = i * i % 17;

@@ -36,7 +36,8 @@ ActivePatches CollectActiveCells(ConstPlane<u8> mask, Size patches) {
   return active;
 }
 
-// The active patches of every level that is searched, finest first. The region widens by a patch with each halving.
+// The active patches of every level that is searched, finest first. The region widens by a patch
+// with each halving.
 std::vector<ActivePatches> BuildMaskPyramid(const DenseFlowContext& context, MemoryManager* memory,
                                             ConstPlane<u8> region) {
   std::vector<ActivePatches> active;
@@ -74,7 +75,8 @@ OwnedPlane<FixedFlow> InitLevelFlows(MemoryManager* memory, ConstPlane<Point<flo
   return flow;
 }
 
-OwnedPlane<FixedFlow> flowAtPatchCorners(MemoryManager* memory, ConstPlane<FixedFlow> flow, int stride) {
+OwnedPlane<FixedFlow> flowAtPatchCorners(MemoryManager* memory, ConstPlane<FixedFlow> flow,
+                                         int stride) {
   OwnedPlane<FixedFlow> patches(memory, patchGridOf(flow.size(), stride));
   for (int i = 0; i < patches.height; ++i) {
     for (int j = 0; j < patches.width; ++j) {

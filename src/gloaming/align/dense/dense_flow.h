@@ -15,7 +15,7 @@ namespace lowlux::gloaming::align {
 
 // The reference's side. Once set up it is only read, by any number of frames at a time.
 struct DenseFlowContext {
-  int finestScale = 0;                 // the last level searched, if the reference has that many
+  int finestScale = 0;  // the last level searched, if the reference has that many
   int patchStride = kPatchStride;
   int descentIterations = 16;          // of a patch on one level, both passes together
   std::vector<ReferenceLevel> levels;  // finest first
@@ -52,8 +52,14 @@ AlignMatrixArray DenseFramePyramid(const DenseFlowContext& context, MemoryManage
 void DenseResize(ThreadPool* pool, ConstPlane<u8> src, Plane<u8> dst, int factor);
 
 // Two planes of one size become the x and the y of a flow.
-inline void InterleaveFlowPlanes(ConstPlane<float> x, ConstPlane<float> y, Plane<Point<float>> flow) {
-  mapSamples(flow, [](float dx, float dy) { return Point<float>{dx, dy}; }, x, y);
+inline void InterleaveFlowPlanes(ConstPlane<float> x, ConstPlane<float> y,
+                                 Plane<Point<float>> flow) {
+  mapSamples(
+      flow,
+      [](float dx, float dy) {
+        return Point<float>{dx, dy};
+      },
+      x, y);
 }
 
 // 255 where any of the 3 x 3 samples around (2x, 2y) is set.

@@ -32,12 +32,15 @@ PatchStatistics statisticsOf(const ReferenceLevel& level, Point<int> corner) {
 
 }  // namespace
 
-ReferenceLevel prepareReferenceLevel(MemoryManager* memory, ThreadPool* pool,
-                                     OwnedPlane<u8> image, int stride) {
+ReferenceLevel prepareReferenceLevel(MemoryManager* memory, ThreadPool* pool, OwnedPlane<u8> image,
+                                     int stride) {
   assert(0 < stride && stride <= kPatchStride);
   const Size size = image.size();
-  ReferenceLevel level{
-      stride, std::move(image), {memory, size}, {memory, size}, {memory, patchGridOf(size, stride)}};
+  ReferenceLevel level{stride,
+                       std::move(image),
+                       {memory, size},
+                       {memory, size},
+                       {memory, patchGridOf(size, stride)}};
   if (size.height <= 128) pool = nullptr;
   runRowBands(pool, size.height, kBands, [&](int, Range rows) {
     SobelRows(level.image, level.dx, level.dy, Border::kMirror, rows);

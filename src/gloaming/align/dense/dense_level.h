@@ -1,5 +1,5 @@
-// One level of the dense flow. The reference is cut into overlapping patches; patch (j, i) starts at
-// pixel (j, i) * stride, and the stride x stride pixels there are its cell.
+// One level of the dense flow. The reference is cut into overlapping patches; patch (j, i) starts
+// at pixel (j, i) * stride, and the stride x stride pixels there are its cell.
 #pragma once
 
 #include <array>
@@ -55,7 +55,8 @@ struct ReferenceLevel {
 };
 
 // The image is at least a patch in size.
-ReferenceLevel prepareReferenceLevel(MemoryManager* memory, ThreadPool* pool, OwnedPlane<u8> image, int stride);
+ReferenceLevel prepareReferenceLevel(MemoryManager* memory, ThreadPool* pool, OwnedPlane<u8> image,
+                                     int stride);
 
 // Column and row of the patches that are searched, in reading order.
 using ActivePatches = CowArray<Point<int>>;

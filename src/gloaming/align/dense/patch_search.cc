@@ -124,7 +124,8 @@ void SearchPatchesForward(const FlowLevel& level, const ActivePatches& active, R
                           int iterations) {
   for (int entry = band.begin; entry < band.end; ++entry) {
     const Point<int> patch = active[entry];
-    const Point<int> centre = patch * level.reference.stride + Point<int>{kPatchSize / 2, kPatchSize / 2};
+    const Point<int> centre =
+        patch * level.reference.stride + Point<int>{kPatchSize / 2, kPatchSize / 2};
     searchPatch(level, patch, level.pixelFlow.at(centre.x, centre.y), 1, entry - band.begin,
                 iterations);
   }

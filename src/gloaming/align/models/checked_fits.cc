@@ -103,7 +103,7 @@ Result FitCheckedModel(const PointSetList& settings, PairSpan pairs, Model& mode
 std::optional<FittedModel> fitPlausibleModel(ModelType type, PairSpan pairs) {
   if (type == ModelType::kHomography) {
     const auto homography = FitHomographyLeastSquares(pairs);
-    if (homography && CheckModelSanity(*homography)) return homography;
+    if (!homography || CheckModelSanity(*homography)) return homography;
   }
   const auto affine = FitAffineLeastSquares(pairs);
   return affine && CheckModelSanity(*affine) ? affine : std::nullopt;

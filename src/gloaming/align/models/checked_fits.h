@@ -45,7 +45,7 @@ Result FitCheckedModel(const PointSetList& settings, PairSpan pairs, Model& mode
                        InlierMask* mask = nullptr);
 
 // The least-squares model, if it passes CheckModelSanity. A homography that does not gives way to
-// the affine model.
+// the affine model; points in one row or column give no homography, and nothing in its place.
 std::optional<FittedModel> fitPlausibleModel(ModelType type, PairSpan pairs);
 
 }  // namespace lowlux::gloaming::align

@@ -19,7 +19,7 @@ struct DetectorParams {
   MemoryManager* memory = nullptr;
   ThreadPool* pool = nullptr;
   int maxFeatures = 250;
-  int levelCount = 1;  // with more, nothing is detected
+  int levelCount = 1;                 // with more, nothing is detected
   int edgeThreshold = 31;             // pixels along the edge that kSpread leaves out
   Plane<const u8> mask = {};          // of any scale
   std::optional<Rect> faceRect = {};  // in the mask's pixels

@@ -107,7 +107,8 @@ inline void RowSumsSlide(const SlopeSums* entering, const SlopeSums* leaving, Sl
                          int count) {
   const auto slide = [](SlopeSums sum, SlopeSums in, SlopeSums out) {
     return SlopeSums{sum.xx + in.xx - out.xx, sum.yy + in.yy - out.yy, sum.xy + in.xy - out.xy,
-                     static_cast<u16>(sum.x + in.x - out.x), static_cast<u16>(sum.y + in.y - out.y)};
+                     static_cast<u16>(sum.x + in.x - out.x),
+                     static_cast<u16>(sum.y + in.y - out.y)};
   };
   mapRow(sums, count, slide, sums, entering, leaving);
 }
