@@ -2,8 +2,9 @@
 //
 //   ModelBuilder builder;
 //   Value x = builder.input({1, 3, 64, 64});
-//   x = builder.add(OpType::kConvolution, {x}, params, {Blob(weights, VYN_LAYOUT_FILTERS),
-//   Blob(bias)}); builder.output(x); const Model model = builder.finish();
+//   x = builder.add(OpType::kConvolution, {x}, params, {Blob(weights, VYN_LAYOUT_FILTERS)});
+//   builder.output(x);
+//   const Model model = builder.finish();
 //
 // Layers run in the order in which they were added. What cannot be built throws std::runtime_error.
 #pragma once

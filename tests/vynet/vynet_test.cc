@@ -259,6 +259,18 @@ TEST_F(Passes, AParameterIsSetByItsKey) {
   EXPECT_EQ(values, Floats(12, 16));
 }
 
+TEST(Vynet, AParameterCannotEnlargeATensorBeyondItsPlace) {
+  BoundNet bound(oneLayer(OpType::kUpSample, {{{1, 1, 1, 2}}}));
+  VynNet* net = bound.net();
+  const Offset factor = bound.layer().opOffset() + sizeof(VynOp) + offsetof(UpSampleParams, factor);
+  mf_Vyn_List_Insert(net, &net->parameterKeys, 0, 17);
+  mf_Vyn_List_Insert(net, &net->parameterValues, 0, factor);
+  for (const i32 value : {1, 9, 2}) {
+    mf_Vyn_NetSetParam(net, 17, &value, VYN_DATATYPE_INT32);
+    EXPECT_EQ(bound.forward({{}}), value <= 2 ? kOk : kErrMismatch) << value;
+  }
+}
+
 TEST_F(Passes, AnOpWithoutItsTensorsDoesNotRun) {
   bound.layer().op().inputs.count = 0;
   EXPECT_EQ(mf_Vyn_Forward(net, nullptr), kErrArgument);

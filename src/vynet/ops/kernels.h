@@ -2,7 +2,7 @@
 //
 // When one is called, the shapes are inferred, the op has the inputs, outputs and blobs that its
 // row asks for, all its tensors have their places, no dimension is negative, and C, H and W of
-// every input are at least 1. That the tensors fit each other is the kernel's to check. It may
+// every input are at least 1. That tensors and blobs fit each other is the kernel's to check. It may
 // throw std::bad_alloc.
 #pragma once
 

@@ -28,6 +28,10 @@ inline Origin thisFile(const char* path = __builtin_FILE(), int line = __builtin
 // added.
 [[gnu::format(printf, 3, 4)]] Result report(Result result, Origin origin, const char* format, ...);
 
+inline Result reportShortBlob(Origin origin) {
+  return report(kErrArgument, origin, "[ERROR] A blob is missing or has too few values.");
+}
+
 // For %p.
 inline const void* address(const void* pointer) { return pointer; }
 

@@ -9,6 +9,7 @@
 // workspace too, their offsets count from kBaseLead bytes before their first byte.
 #pragma once
 
+#include <algorithm>
 #include <array>
 #include <cstddef>
 #include <cstdint>
@@ -64,6 +65,16 @@ struct Dimensions {
     return std::array{&D::n, &D::c, &D::h, &D::w, &D::fifth}[axis];
   }
 };
+
+// How many values that is, up to more than any block can hold. 0 if a dimension is below 1.
+constexpr i64 volumeOf(const Dimensions& dims) {
+  constexpr i64 kBeyondAnyBlock = i64{1} << 32;
+  i64 volume = 1;
+  for (int axis = 0; axis < kAxisCount; ++axis) {
+    volume = std::min(volume * std::max(dims[axis], 0), kBeyondAnyBlock);
+  }
+  return volume;
+}
 
 // Powers of two, in elements. In a tensor, word 1 rounds up the planes of floats and word 3 the
 // rows of bytes.
@@ -170,7 +181,7 @@ struct VynTensor {
   i32 zeroPoint = 0;
   u64 reserved1 = 0;
   void* data = nullptr;
-  Dimensions planned = {0, 0, 0, 0, 0};  // a bound net's inputs: what their places were sized for
+  Dimensions planned = {0, 0, 0, 0, 0};  // a bound activation: what its place was sized for
   u32 reserved2 = 0;
 };
 
@@ -205,8 +216,11 @@ Params& paramsOf(VynOp& op) {
   return *reinterpret_cast<Params*>(&op + 1);
 }
 
+// Null unless so many values lie in the weights from there on.
 template <typename T>
-const T* weightsAt(const VynNet* net, Offset offset) {
+const T* weightsAt(const VynNet* net, Offset offset, i64 count) {
+  const i64 end = offset + count * i64{sizeof(T)};
+  if (offset < kBaseLead || end > i64{kBaseLead} + net->weightsSize) return nullptr;
   return reinterpret_cast<const T*>(net->weightsBase + offset);
 }
 

@@ -10,6 +10,12 @@
 
 namespace lowlux::vynet {
 
+inline bool isFloat(const VynTensor& tensor) { return tensor.dataType == VYN_DATATYPE_FLOAT32; }
+inline bool isU8(const VynTensor& tensor) { return tensor.dataType == VYN_DATATYPE_U8; }
+inline int valueSizeOf(const VynTensor& tensor) {
+  return isU8(tensor) ? 1 : tensor.dataType == VYN_DATATYPE_U16 ? 2 : 4;
+}
+
 class Layer {
  public:
   Layer(VynNet* net, Offset op) : Layer(net, objectAt<VynOp>(net, op).opEnv, op) {}
@@ -35,19 +41,23 @@ class Layer {
   VynTensor& output(int index = 0) const { return tensor(op().outputs, index); }
   VynTensor& blob(int index) const { return tensor(op().blobs, index); }
 
-  // Null if the op has no such blob.
+  // Null if the op has no such blob, or if that has fewer than `count` values.
   template <typename T>
-  const T* blobData(int index) const {
+  const T* blobData(int index, i64 count) const {
     if (index < 0 || index >= blobCount()) return nullptr;
-    return weightsAt<T>(net_, blob(index).location);
+    const VynTensor& found = blob(index);
+    const bool hasEnough = count * i64{sizeof(T)} <= volumeOf(found.dims) * valueSizeOf(found);
+    return hasEnough ? weightsAt<T>(net_, found.location, count) : nullptr;
+  }
+  // Likewise, with a value for each channel of the output.
+  template <typename T>
+  const T* channelData(int index) const {
+    return blobData<T>(index, output().dims.c);
   }
   // Blob 1, or the only one.
-  template <typename T>
-  const T* biases() const {
-    return blobData<T>(blobCount() > 1 ? 1 : 0);
-  }
+  int biasIndex() const { return blobCount() > 1 ? 1 : 0; }
   // The last blob, for kFusedPRelu.
-  const float* slopes() const { return blobData<float>(blobCount() - 1); }
+  const float* slopes() const { return channelData<float>(blobCount() - 1); }
 
  private:
   VynTensor& tensor(VynArray& array, int index) const {
@@ -65,8 +75,6 @@ constexpr i64 alignUp(i64 value, i32 alignment) {
   return (value + alignment - 1) & ~(i64{alignment} - 1);
 }
 
-inline bool isFloat(const VynTensor& tensor) { return tensor.dataType == VYN_DATATYPE_FLOAT32; }
-inline bool isU8(const VynTensor& tensor) { return tensor.dataType == VYN_DATATYPE_U8; }
 
 // In elements. Bytes have padded rows, everything else has padded planes.
 inline int rowPitchOf(const VynTensor& tensor) {
@@ -77,8 +85,7 @@ inline i64 planePitchOf(const VynTensor& tensor) {
 }
 
 inline i64 byteSizeOf(const VynTensor& tensor) {
-  const int elementSize = isU8(tensor) ? 1 : tensor.dataType == VYN_DATATYPE_U16 ? 2 : 4;
-  return planePitchOf(tensor) * tensor.dims.fifth * tensor.dims.c * tensor.dims.n * elementSize;
+  return planePitchOf(tensor) * tensor.dims.fifth * tensor.dims.c * tensor.dims.n * valueSizeOf(tensor);
 }
 
 // Of one item of the batch.

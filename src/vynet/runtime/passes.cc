@@ -75,9 +75,27 @@ bool canRun(const Layer& layer, const VynOpEnvClass::Needs& needs) {
   return can;
 }
 
+// A parameter that is set by its key can make a tensor larger than it was planned.
+bool fitsItsPlace(VynTensor tensor) {
+  VynTensor asPlanned = tensor;
+  asPlanned.dims = tensor.planned;
+  const i64 room = byteSizeOf(asPlanned);
+  tensor.dims.fifth = std::max(tensor.dims.fifth, 1);  // most kernels take no notice of it
+  const i64 volume = volumeOf(tensor.dims);
+  return volume == 0 || (volume <= room && byteSizeOf(tensor) <= room);
+}
+
+bool tensorsFitPlan(const Layer& layer) {
+  bool fit = true;
+  for (int i = 0; i < layer.inputCount(); ++i) fit &= fitsItsPlace(layer.input(i));
+  for (int i = 0; i < layer.outputCount(); ++i) fit &= fitsItsPlace(layer.output(i));
+  return fit;
+}
+
 Result runKernel(const Layer& layer) {
   const VynOpEnvClass* kernel = kernelOf(layer);
   if (!kernel || !canRun(layer, kernel->needs)) return kErrArgument;
+  if (!tensorsFitPlan(layer)) return kErrMismatch;
   try {
     return kernel->forward(layer);
   } catch (const std::bad_alloc&) {
@@ -163,10 +181,8 @@ Result mf_Vyn_NetBind(VynNet* net) {
   if (const Result result = mf_Vyn_MemPlanner_Reserve(net, net->planner)) return result;
   for (const Offset tensor : elementsOf(net, net->tensors)) {
     mf_Vyn_MemPlanner_AssignTensor(net, net->planner, tensor);
-  }
-  for (const Offset op : elementsOf(net, net->inputOps)) {
-    const Layer layer(net, op);
-    if (layer.outputCount() > 0) layer.output().planned = layer.output().dims;
+    auto& placed = objectAt<VynTensor>(net, tensor);
+    placed.planned = placed.dims;
   }
   return forEachOp(net, bindKernel);
 }

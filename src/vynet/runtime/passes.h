@@ -48,7 +48,8 @@ Result mf_Vyn_NetDeleteObjects(VynNet* net);
 
 // Where in the image the value of a key lies, or 0.
 Offset mf_Vyn_NetGetParam(VynNet* net, u32 key);
-// The type gives the width of the value. A change has the shapes inferred again.
+// The type gives the width of the value. A change has the shapes inferred again; a run ends with
+// kErrMismatch at a tensor that has thereby outgrown its place.
 void mf_Vyn_NetSetParam(VynNet* net, u32 key, const void* value, DataType type);
 
 }  // namespace lowlux::vynet

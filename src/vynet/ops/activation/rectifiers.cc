@@ -37,7 +37,8 @@ Result mf_Vyn_ReLUCommon_Neon_Qua(const Layer& layer) {
 
 Result mf_Vyn_PReLU_Quant_OpEnv_Neon_Quant(const Layer& layer) {
   const auto& params = layer.params<PReluParams>();
-  const i32* slopes = layer.blobData<i32>(0);
+  const i32* slopes = layer.channelData<i32>(0);
+  if (!slopes) return reportShortBlob(__func__);
   return rectifyBytes(layer, __func__, {params.multiplier, static_cast<int>(params.shift % 64)},
                       [slopes](int c) { return slopes[c]; });
 }
@@ -56,8 +57,9 @@ Result mf_Vyn_Clamp_OpEnv_Neon_FL(const Layer& layer) {
   if (layer.blob(0).layout != VYN_LAYOUT_PER_CHANNEL) {
     return report(kErrArgument, __func__, "[ERROR] The data layerout of max_coee is wrong.");
   }
-  const float* upper = layer.blobData<float>(0);
-  const float* lower = layer.blobCount() > 1 ? layer.blobData<float>(1) : upper;
+  const float* upper = layer.channelData<float>(0);
+  const float* lower = layer.blobCount() > 1 ? layer.channelData<float>(1) : upper;
+  if (!upper || !lower) return reportShortBlob(__func__);
   return report(mf_Vyn_Clamp_Neon_FL_InterFace(layer, lower, upper), __func__,
                 "[ERROR] mf_Vyn_Clamp_Neon_FL_InterFace.");
 }
@@ -81,7 +83,9 @@ Result mf_Vyn_ReLU6_OpEnv_Forward(const Layer& layer) {
 
 Result mf_Vyn_PReLU_OpEnv_Forward(const Layer& layer) {
   if (isFloat(layer.input())) {
-    const std::span<const float> slopes(layer.blobData<float>(0), layer.output().dims.c);
+    const float* first = layer.channelData<float>(0);
+    if (!first) return reportShortBlob(thisFile());
+    const std::span<const float> slopes(first, layer.output().dims.c);
     return report(rectifyFloats(layer, kReluParametric, slopes), thisFile(),
                   "Error: mf_Vyn_Relu_Neon_FL(PReLU)");
   }

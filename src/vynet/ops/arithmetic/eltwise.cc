@@ -62,8 +62,8 @@ Result mf_Vyn_EltwiseCommon_Neon_FL(const Layer& layer) {
   if (!inputsMatchOutput(layer)) return kErrArgument;
   for (int n = 0; n < layer.output().dims.n; ++n) {
     EltwiseJob job = {.output = itemOf<float>(layer.output(), n),
-                      .addends = layer.blobData<float>(0),
-                      .factors = layer.blobData<float>(0)};
+                      .addends = layer.channelData<float>(0),
+                      .factors = layer.channelData<float>(0)};
     for (int i = 0; i < layer.inputCount(); ++i)
       job.inputs.push_back(itemOf<const float>(layer.input(i), n));
     Result result = variant(job);

@@ -27,12 +27,14 @@ Result mf_Vyn_InstanceNorm_FLOAT_Neon_OpEnv_KnlSlide(const Layer& layer) {
   const Origin origin = __func__;
   const auto& params = layer.params<InstanceNormParams>();
   const bool affine = params.affine == params.kScaleAndBias;
-  if (affine && layer.blobCount() < 2) return kErrArgument;
+  const float* scales = layer.channelData<float>(0);
+  const float* biases = layer.channelData<float>(1);
+  if (affine && (!scales || !biases)) return reportShortBlob(origin);
   return runBatch<float>(layer, [&](auto src, auto dst) {
     if (src.shape() != dst.shape()) return kErrArgument;
     for (int c = 0; c < src.channels; ++c) {
-      const float scale = affine ? layer.blobData<float>(0)[c] : 1;
-      const float bias = affine ? layer.blobData<float>(1)[c] : 0;
+      const float scale = affine ? scales[c] : 1;
+      const float bias = affine ? biases[c] : 0;
       standardise(src.values(c), params.epsilon, scale, bias, dst.row(c, 0));
     }
     return applyFusedActivation(params.activation, layer.slopes(), dst, origin,

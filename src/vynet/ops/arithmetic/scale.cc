@@ -17,9 +17,12 @@ Result mf_Vyn_Scale_Float_OpEnv_Neon_KnlSlide(const Layer& layer) {
     return report(kErrArgument, origin, "[ERROR] The layout of parameter data (%d).",
                   layer.blob(0).layout);
   }
+  const float* scales = layer.channelData<float>(0);
+  const float* biases = layer.channelData<float>(layer.biasIndex());
+  if (!scales || !biases) return reportShortBlob(origin);
   return runBatch<float>(layer, [&](auto src, auto dst) {
     if (src.shape() != dst.shape()) return kErrArgument;
-    mf_Vyn_ScaleBias_Neon_FL(src, layer.biases<float>(), layer.blobData<float>(0), dst);
+    mf_Vyn_ScaleBias_Neon_FL(src, biases, scales, dst);
     return applyFusedActivation(layer.params<ScaleParams>().activation, layer.slopes(), dst, origin,
                                 {"scale"});
   });
@@ -29,8 +32,9 @@ Result mf_Vyn_Scale_Float_OpEnv_Neon_KnlSlide(const Layer& layer) {
 Result scaleBytes(const Layer& layer) {
   const auto& params = layer.params<ScaleParams>();
   const float factor = factorOf(params.multiplier, params.shift);
-  const u8* scales = layer.blobData<u8>(0);
-  const i32* biases = layer.biases<i32>();
+  const u8* scales = layer.channelData<u8>(0);
+  const i32* biases = layer.channelData<i32>(layer.biasIndex());
+  if (!scales || !biases) return reportShortBlob(__func__);
   const i32 scaleZero = layer.blob(0).zeroPoint;
   return mapBatch<u8>(layer, __func__, [&](auto src, auto dst) {
     fillPositions(dst, [&](int c, int y, int x) {

@@ -95,8 +95,7 @@ Result gatherWeights(const Layer& layer, const FilterParams& params, std::vector
     const std::span<const float> kernel = itemOf<const float>(kernels, n).values(0);
     weights.insert(weights.end(), kernel.begin(), kernel.end());
   }
-  const i64 inputs = layer.input().dims.c / std::max(params.groups, 1);
-  if (std::ssize(weights) < layer.output().dims.c * inputs * params.kernel.size().area()) {
+  if (std::ssize(weights) < volumeOf(weightDimsOf(layer, params))) {
     return report(kErrArgument, kFloatPath, "[ERROR] The second input has too few weights.");
   }
   return kOk;
@@ -108,16 +107,16 @@ Result mf_Vyn_Conv_FLOAT_OpEnv_KnlSlide(const Layer& layer) {
     return report(kErrArgument, kFloatPath,
                   "Error: The batch size of input and output is not equal.");
   }
-  nn::FloatFilters filters = floatFiltersOf(layer, params.filter.biasFlag);
+  if (layer.inputCount() > 2) {
+    return report(kErrArgument, kFloatPath, "[ERROR] The number of input is wrong.");
+  }
+  nn::FloatFilters filters = floatFiltersOf(layer, weightDimsOf(layer, params.filter), params.filter.biasFlag);
   std::vector<float> gathered;
   if (layer.inputCount() == 2) {
     if (const Result result = gatherWeights(layer, params.filter, gathered)) return result;
     filters.weights = gathered.data();
   }
-  if (layer.inputCount() > 2 || !filters.weights ||
-      (params.filter.biasFlag == 1 && !filters.bias)) {
-    return report(kErrArgument, kFloatPath, "[ERROR] The number of input is wrong.");
-  }
+  if (const Result result = checkFilters(filters, params.filter.biasFlag, kFloatPath)) return result;
   return runBatch<float>(layer, [&](auto input, auto output) {
     if (const Result result = convolveFloats({input, output, filters}, params.filter)) {
       return result;
@@ -128,10 +127,11 @@ Result mf_Vyn_Conv_FLOAT_OpEnv_KnlSlide(const Layer& layer) {
 }
 
 Result mf_Vyn_Conv_Quant_OpEnv_KnlSlide(const Layer& layer) {
-  if (layer.blobCount() == 0) return kErrArgument;
+  if (layer.blobCount() == 0) return reportShortBlob(kBytePath);
   const auto& params = layer.params<ConvolutionParams>();
   nn::ByteFilters filters =
-      byteFiltersOf(layer, params.filter.biasFlag, params.multiplier, params.shift);
+      byteFiltersOf(layer, weightDimsOf(layer, params.filter), params.filter.biasFlag, params.multiplier, params.shift);
+  if (const Result result = checkFilters(filters, params.filter.biasFlag, kBytePath)) return result;
   // A model's biases already allow for the input's zero point, which is left to fill the border.
   const u8 padValue = std::exchange(filters.inputZero, 0);
   return runBatch<u8>(layer, [&](auto input, auto output) {

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "nn/filters.h"
+#include "vynet/ops/report.h"
 #include "vynet/runtime/layer.h"
 
 namespace lowlux::vynet {
@@ -63,18 +64,31 @@ constexpr bool isWellFormed(const nn::Window& window) {
                    window.stride.height, window.dilation.width, window.dilation.height}) >= 1;
 }
 
-inline nn::FloatFilters floatFiltersOf(const Layer& layer, i32 biasFlag) {
-  return {layer.blobData<float>(0), biasFlag == 1 ? layer.biases<float>() : nullptr};
+// The weights that a convolution or a deconvolution reads; N is also the number of its biases.
+inline Dimensions weightDimsOf(const Layer& layer, const FilterParams& params) {
+  return {layer.output().dims.c, layer.input().dims.c / std::max(params.groups, 1),
+          params.kernel.height, params.kernel.width};
 }
 
-// The layer has a blob. The low six bits of the shift count.
-inline nn::ByteFilters byteFiltersOf(const Layer& layer, i32 biasFlag, i32 multiplier, u32 shift) {
-  return {.weights = layer.blobData<u8>(0),
-          .bias = biasFlag == 1 ? layer.biases<i32>() : nullptr,
+// Weights or biases of which the layer has too few are null.
+inline nn::FloatFilters floatFiltersOf(const Layer& layer, const Dimensions& dims, i32 biasFlag) {
+  return {layer.blobData<float>(0, volumeOf(dims)),
+          biasFlag == 1 ? layer.blobData<float>(layer.biasIndex(), dims.n) : nullptr};
+}
+
+// Likewise. The layer has a blob. The low six bits of the shift count.
+inline nn::ByteFilters byteFiltersOf(const Layer& layer, const Dimensions& dims, i32 biasFlag, i32 multiplier, u32 shift) {
+  return {.weights = layer.blobData<u8>(0, volumeOf(dims)),
+          .bias = biasFlag == 1 ? layer.blobData<i32>(layer.biasIndex(), dims.n) : nullptr,
           .inputZero = static_cast<u8>(layer.input().zeroPoint),
           .weightZero = static_cast<u8>(layer.blob(0).zeroPoint),
           .outputZero = static_cast<u8>(layer.output().zeroPoint),
           .scale = {multiplier, static_cast<int>(shift % 64)}};
+}
+
+template <typename Filters>
+Result checkFilters(const Filters& filters, i32 biasFlag, Origin origin) {
+  return filters.weights && (filters.bias || biasFlag != 1) ? kOk : reportShortBlob(origin);
 }
 
 }  // namespace lowlux::vynet

@@ -8,10 +8,17 @@
 namespace lowlux::vynet {
 namespace {
 
+// A whole input of weights for each output value.
+Dimensions matrixDimsOf(const Layer& layer) {
+  const Dimensions in = layer.input().dims;
+  return {clampTo<i32>(shapeOf(layer.output()).count()), in.c, in.h, in.w};
+}
+
 Result mf_Vyn_InnerProduct_Float_OpEnv_Neon(const Layer& layer) {
   const Origin origin = __func__;
   const auto& params = layer.params<InnerProductParams>();
-  const nn::FloatFilters filters = floatFiltersOf(layer, params.biasFlag);
+  const nn::FloatFilters filters = floatFiltersOf(layer, matrixDimsOf(layer), params.biasFlag);
+  if (const Result result = checkFilters(filters, params.biasFlag, origin)) return result;
   return runBatch<float>(layer, [&](auto input, auto output) {
     const FilterCall<nn::FloatFilters> job{input, output, filters};
     mf_Vyn_InnerProduct_Neon_FL(&job);
@@ -23,7 +30,8 @@ Result mf_Vyn_InnerProduct_Float_OpEnv_Neon(const Layer& layer) {
 Result mf_Vyn_InnerProduct_Quant_OpEnv_Neon(const Layer& layer) {
   const auto& params = layer.params<InnerProductParams>();
   const nn::ByteFilters filters =
-      byteFiltersOf(layer, params.biasFlag, params.multiplier, params.shift);
+      byteFiltersOf(layer, matrixDimsOf(layer), params.biasFlag, params.multiplier, params.shift);
+  if (const Result result = checkFilters(filters, params.biasFlag, __func__)) return result;
   return runBatch<u8>(layer, [&](auto input, auto output) {
     const VynInnerProductJobQua job{input, output, filters};
     mf_Vyn_InnerProduct_Neon_Quant(&job);

@@ -41,13 +41,15 @@ void appendPositions(int from, int to, const ResizeBilinearParams& params,
   }
 }
 
+// Empty if the stored one leaves the weights.
 template <typename Weight>
 std::vector<nn::Between<Weight>> tableOf(const Layer& layer) {
   const auto& opEnv = layer.opEnv<BilinearOpEnv>();
   const Dimensions in = layer.input().dims, out = layer.output().dims;
   if (opEnv.storedTable != 0 && opEnv.scratchTable == 0) {
-    const auto* stored = weightsAt<nn::Between<Weight>>(layer.net(), opEnv.storedTable);
-    return {stored, stored + out.w + out.h};
+    const i64 count = i64{out.w} + out.h;
+    const auto* stored = weightsAt<nn::Between<Weight>>(layer.net(), opEnv.storedTable, count);
+    return {stored, stored ? stored + count : stored};
   }
   std::vector<nn::Between<Weight>> table;
   appendPositions(in.w, out.w, layer.params<ResizeBilinearParams>(), table);
@@ -65,6 +67,7 @@ bool staysInside(std::span<const nn::Between<Weight>> positions, int length) {
 template <typename T, typename Weight, typename Blend>
 Result resizeByTable(const Layer& layer, Blend blend) {
   const auto table = tableOf<Weight>(layer);
+  if (std::ssize(table) != i64{layer.output().dims.w} + layer.output().dims.h) return kErrArgument;
   return runBatch<T>(layer, [&](auto src, auto dst) {
     const auto columns = std::span(table).first(dst.width),
                rows = std::span(table).last(dst.height);
