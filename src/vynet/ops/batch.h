@@ -20,6 +20,19 @@ Result runBatch(const Layer& layer, Step step) {
   return result;
 }
 
+// The same for a routine(input item, setting, output item).
+template <typename T, typename Routine, typename Setting>
+Result runBatch(const Layer& layer, Routine routine, const Setting& setting) {
+  return runBatch<T>(layer, [&](auto src, auto dst) { return routine(src, setting, dst); });
+}
+
+template <typename T>
+Result reportPointers(nn::ConstTensor<T> src, nn::Tensor<T> dst, Origin origin) {
+  const char* type = sizeof(T) == 1 ? "puc" : "pf";
+  return report(kErrArgument, origin, "%sInData: %p, %sOutData: %p", type, address(src.data), type,
+                address(dst.data));
+}
+
 template <typename T>
 Result reportShapes(nn::ConstTensor<T> src, nn::Tensor<T> dst, Origin origin) {
   constexpr bool kBytes = sizeof(T) == 1;

@@ -45,6 +45,10 @@ enum Layout : u32 {
   VYN_LAYOUT_YUYV = 26,
 };
 
+constexpr bool isSemiPlanar(Layout layout) {
+  return layout == VYN_LAYOUT_NV21 || layout == VYN_LAYOUT_NV12;
+}
+
 enum Axis : i32 { kAxisN, kAxisC, kAxisH, kAxisW, kAxisFifth, kAxisCount };
 
 // In memory the fifth dimension lies between the channels and the rows.

@@ -75,7 +75,6 @@ constexpr i64 alignUp(i64 value, i32 alignment) {
   return (value + alignment - 1) & ~(i64{alignment} - 1);
 }
 
-
 // In elements. Bytes have padded rows, everything else has padded planes.
 inline int rowPitchOf(const VynTensor& tensor) {
   return static_cast<int>(alignUp(tensor.dims.w, isU8(tensor) ? tensor.alignment[3] : 1));
@@ -85,7 +84,8 @@ inline i64 planePitchOf(const VynTensor& tensor) {
 }
 
 inline i64 byteSizeOf(const VynTensor& tensor) {
-  return planePitchOf(tensor) * tensor.dims.fifth * tensor.dims.c * tensor.dims.n * valueSizeOf(tensor);
+  return planePitchOf(tensor) * tensor.dims.fifth * tensor.dims.c * tensor.dims.n *
+         valueSizeOf(tensor);
 }
 
 // Of one item of the batch.

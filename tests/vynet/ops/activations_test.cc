@@ -1,5 +1,6 @@
 #include <numeric>
 
+#include "vynet/bound_net.h"
 #include "vynet/layer_case.h"
 
 namespace lowlux::vynet {
@@ -59,6 +60,12 @@ TEST(Activations, OfFloats) {
   for (const LayerCase& test : cases) expectLayer(test);
 }
 
+TEST(Activations, SoftmaxRunsInPlace) {
+  BoundNet net(oneLayer(kSoftmax, {{{1, 2, 1, 2}}}));
+  net.layer().output().data = net.layer().input().data;
+  EXPECT_EQ(net.run({{5, 200, 5, 0}}), (Floats{0.5, 1, 0.5, 0}));
+}
+
 TEST(Activations, OfBytes) {
   const Values input = pair({120, 200, 124, 128}, asBytes(128, 0.5));
   const Values failed{.dims = {}, .encoding = asBytes()};
@@ -80,6 +87,14 @@ TEST(Activations, OfBytes) {
        {kSoftmax, SoftmaxParams{.exponents = {32768, 0, 0, 0, 8192}}},
        {pair({7, 120, 7, 124}, asBytes())},
        pair({129, 52, 129, 206}, asBytes(1, 1 / 256.f))},
+      {"Softmax of columns",
+       {kSoftmax, SoftmaxParams{.axis = kAxisH, .exponents = {32768, 0, 0, 0, 8192}}},
+       {{{1, 1, 2, 2}, {7, 120, 7, 124}, asBytes()}},
+       {{1, 1, 2, 2}, {129, 52, 129, 206}, asBytes(1, 1 / 256.f)}},
+      {"Softmax of rows",
+       {kSoftmax, SoftmaxParams{.axis = kAxisW, .exponents = {32768, 0, 0, 0, 8192}}},
+       {pair({7, 7, 120, 124}, asBytes())},
+       pair({129, 129, 52, 206}, asBytes(1, 1 / 256.f))},
       {"MaxMask", kMaxMask, {input}, {}, kErrUnsupported},
       {"ReLU6", kReLU6, {input}, {}, kErrUnsupported},
       {"TanH", kTanH, {input}, {}, kErrArgument},

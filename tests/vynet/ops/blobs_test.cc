@@ -35,7 +35,8 @@ TEST(Blobs, OneValueTooFewIsRefused) {
   for (const auto& [setup, encoding] : cases) {
     SCOPED_TRACE(testing::Message() << "layer " << int(setup.type) << " of type " << encoding.type);
     ModelBuilder builder;
-    const Layer built = builder.addLayer(setup.type, {builder.input({1, 2, 1, 3}, encoding)}, 1, setup.blobs);
+    const Layer built =
+        builder.addLayer(setup.type, {builder.input({1, 2, 1, 3}, encoding)}, 1, setup.blobs);
     setup.setParams(built);
     builder.output(builder.inferShapes(built).front());
     BoundNet net(builder.finish());

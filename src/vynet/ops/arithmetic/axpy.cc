@@ -36,8 +36,8 @@ Result mf_Vyn_Axpy_Quant_OpEnv_Neon_FL(const Layer& layer) {
       const float product = x.at(c, row, column) * a.at(c, 0, 0);
       return adds ? product + y.at(c, row, column) : product;
     });
-    result = applyFusedActivation(layer.params<AxpyParams>().activation, layer.channelData<float>(0),
-                                  out, __func__, {"convolution"});
+    result = applyFusedActivation(layer.params<AxpyParams>().activation,
+                                  layer.channelData<float>(0), out, __func__, {"convolution"});
   }
   return result;
 }

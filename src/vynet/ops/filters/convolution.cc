@@ -110,13 +110,15 @@ Result mf_Vyn_Conv_FLOAT_OpEnv_KnlSlide(const Layer& layer) {
   if (layer.inputCount() > 2) {
     return report(kErrArgument, kFloatPath, "[ERROR] The number of input is wrong.");
   }
-  nn::FloatFilters filters = floatFiltersOf(layer, weightDimsOf(layer, params.filter), params.filter.biasFlag);
+  nn::FloatFilters filters =
+      floatFiltersOf(layer, weightDimsOf(layer, params.filter), params.filter.biasFlag);
   std::vector<float> gathered;
   if (layer.inputCount() == 2) {
     if (const Result result = gatherWeights(layer, params.filter, gathered)) return result;
     filters.weights = gathered.data();
   }
-  if (const Result result = checkFilters(filters, params.filter.biasFlag, kFloatPath)) return result;
+  if (const Result result = checkFilters(filters, params.filter.biasFlag, kFloatPath))
+    return result;
   return runBatch<float>(layer, [&](auto input, auto output) {
     if (const Result result = convolveFloats({input, output, filters}, params.filter)) {
       return result;
@@ -129,8 +131,8 @@ Result mf_Vyn_Conv_FLOAT_OpEnv_KnlSlide(const Layer& layer) {
 Result mf_Vyn_Conv_Quant_OpEnv_KnlSlide(const Layer& layer) {
   if (layer.blobCount() == 0) return reportShortBlob(kBytePath);
   const auto& params = layer.params<ConvolutionParams>();
-  nn::ByteFilters filters =
-      byteFiltersOf(layer, weightDimsOf(layer, params.filter), params.filter.biasFlag, params.multiplier, params.shift);
+  nn::ByteFilters filters = byteFiltersOf(layer, weightDimsOf(layer, params.filter),
+                                          params.filter.biasFlag, params.multiplier, params.shift);
   if (const Result result = checkFilters(filters, params.filter.biasFlag, kBytePath)) return result;
   // A model's biases already allow for the input's zero point, which is left to fill the border.
   const u8 padValue = std::exchange(filters.inputZero, 0);

@@ -43,7 +43,8 @@ Result deconvolveBytes(const VynDeconvArgsU8& call, const nn::Window& window, in
 Result mf_Vyn_DeConv_FLOAT_OpEnv_KnlSlide(const Layer& layer) {
   const auto& params = layer.params<DeconvolutionParams>();
   const FilterParams& filter = params.filter;
-  const nn::FloatFilters filters = floatFiltersOf(layer, weightDimsOf(layer, filter), filter.biasFlag);
+  const nn::FloatFilters filters =
+      floatFiltersOf(layer, weightDimsOf(layer, filter), filter.biasFlag);
   if (const Result result = checkFilters(filters, filter.biasFlag, kFloatPath)) return result;
   return runBatch<float>(layer, [&](auto input, auto output) {
     const VynDeconvArgs call{input, output, filters, filter.pads};
@@ -56,8 +57,8 @@ Result mf_Vyn_DeConv_FLOAT_OpEnv_KnlSlide(const Layer& layer) {
 Result mf_Vyn_DeConv_Quant_OpEnv_KnlSlide(const Layer& layer) {
   const auto& params = layer.params<DeconvolutionParams>();
   const FilterParams& filter = params.filter;
-  const nn::ByteFilters filters =
-      byteFiltersOf(layer, weightDimsOf(layer, filter), filter.biasFlag, params.multiplier, params.shift);
+  const nn::ByteFilters filters = byteFiltersOf(layer, weightDimsOf(layer, filter), filter.biasFlag,
+                                                params.multiplier, params.shift);
   if (const Result result = checkFilters(filters, filter.biasFlag, kBytePath)) return result;
   return runBatch<u8>(layer, [&](auto input, auto output) {
     return deconvolveBytes({input, output, filters, filter.pads}, filter.window(), filter.groups);

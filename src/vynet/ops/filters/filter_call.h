@@ -77,7 +77,8 @@ inline nn::FloatFilters floatFiltersOf(const Layer& layer, const Dimensions& dim
 }
 
 // Likewise. The layer has a blob. The low six bits of the shift count.
-inline nn::ByteFilters byteFiltersOf(const Layer& layer, const Dimensions& dims, i32 biasFlag, i32 multiplier, u32 shift) {
+inline nn::ByteFilters byteFiltersOf(const Layer& layer, const Dimensions& dims, i32 biasFlag,
+                                     i32 multiplier, u32 shift) {
   return {.weights = layer.blobData<u8>(0, volumeOf(dims)),
           .bias = biasFlag == 1 ? layer.blobData<i32>(layer.biasIndex(), dims.n) : nullptr,
           .inputZero = static_cast<u8>(layer.input().zeroPoint),

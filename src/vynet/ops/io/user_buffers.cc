@@ -38,8 +38,6 @@ void moveChannels(const UserBuffer& buffer, const VynTensor& tensor, Move move) 
   }
 }
 
-bool isSemiPlanar(Layout layout) { return layout == VYN_LAYOUT_NV21 || layout == VYN_LAYOUT_NV12; }
-
 template <typename Move>
 void moveChromaPairs(Strided<u8> user, nn::Tensor<u8> chroma, bool swap, Move move) {
   const int rows = chroma.height / 2;

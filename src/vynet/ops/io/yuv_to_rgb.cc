@@ -1,5 +1,5 @@
-// The NV21ToRGB and YV12ToRGB kernels: a 4:2:0 image as the Input kernel leaves it becomes three
-// planes. An odd last row or column shares the chroma of the one before it.
+#include "vynet/ops/io/yuv_to_rgb.h"
+
 #include "vynet/ops/kernels.h"
 
 namespace lowlux::vynet {
@@ -8,7 +8,7 @@ namespace {
 constexpr int kGrey = 128;
 constexpr int kColours = 3;
 
-// Full-range BT.601; u and v are measured from grey. Floats are neither rounded nor clamped.
+// Full-range BT.601; u and v are measured from grey.
 template <typename T>
 std::array<T, kColours> rgbOf(int y, int u, int v) {
   if constexpr (std::is_same_v<T, float>) {
@@ -25,9 +25,8 @@ struct Chroma {
   int step;  // from one sample to the next
 };
 
-// Below the luma rows: in the second channel, or in the rest of the only one.
 Chroma chromaOf(nn::Tensor<const u8> src, Layout layout, int lumaRows) {
-  const u8* start = src.row(0, lumaRows);
+  const u8* start = src.channels > 1 ? src.row(1, 0) : src.row(0, lumaRows);
   if (layout == VYN_LAYOUT_YV12) return {start + src.planePitch / 2, start, 1};
   return layout == VYN_LAYOUT_NV12 ? Chroma{start, start + 1, 2} : Chroma{start + 1, start, 2};
 }
@@ -49,31 +48,51 @@ void convert(nn::Tensor<const u8> src, Layout layout, ColorOrder order, nn::Tens
   }
 }
 
-bool holdsImageFor(const VynTensor& in, const VynTensor& out) {
-  const bool stacked = in.dims.c == 1 && in.layout != VYN_LAYOUT_YV12;
-  const bool hasRows = stacked ? in.dims.h >= out.dims.h + out.dims.h / 2
-                               : in.dims.c >= 2 && in.dims.h == out.dims.h;
-  return hasRows && in.dims.n == out.dims.n && in.dims.w == out.dims.w && out.dims.c == kColours;
+bool holdsImageFor(nn::Shape src, Layout layout, nn::Shape dst) {
+  const bool stacked = src.channels == 1 && layout != VYN_LAYOUT_YV12;
+  const bool hasRows = stacked ? src.height >= dst.height + dst.height / 2
+                               : src.channels >= 2 && src.height == dst.height;
+  return hasRows && src.width == dst.width && dst.channels == kColours;
 }
 
-// The names that a path and its inner routine go by in messages.
-struct Path {
-  const char* name;
-  const char* inner;
-};
+Result reportLayout(Origin origin) {
+  return report(kErrUnsupported, origin, "[ERROR] Unsupported Input Data Layout.");
+}
 
 template <typename T>
-Result convertItems(const Layer& layer, bool knowsLayout, Path path) {
-  const ColorOrder order = layer.params<YuvToRgbParams>().order;
-  if (layer.output().dims.n == 0) return kOk;
-  if (knowsLayout && order <= VYN_COLORORDER_BGR && holdsImageFor(layer.input(), layer.output())) {
-    forEachItem<u8, T>(layer,
-                       [&](auto src, auto dst) { convert(src, layer.input().layout, order, dst); });
-    return kOk;
+Result convertChecked(nn::ConstTensor<u8> src, Layout layout, ColorOrder order, nn::Tensor<T> dst,
+                      Origin origin) {
+  if (order > VYN_COLORORDER_BGR || !holdsImageFor(src.shape(), layout, dst.shape()))
+    return reportLayout(origin);
+  convert(src, layout, order, dst);
+  return kOk;
+}
+
+template <typename T, typename Routine>
+Result convertItems(const Layer& layer, Routine routine) {
+  const VynTensor& in = layer.input();
+  const VynTensor& out = layer.output();
+  Result result = in.dims.n == out.dims.n ? kOk : kErrUnsupported;
+  for (int n = 0; n < out.dims.n && result == kOk; ++n) {
+    result = routine(itemOf<const u8>(in, n), in.layout, layer.params<YuvToRgbParams>().order,
+                     itemOf<T>(out, n));
   }
-  report(kErrUnsupported, path.inner, "[ERROR] Unsupported Input Data Layout.");
-  report(kErrUnsupported, path.name, "[ERROR] %s", path.inner);
-  return report(kErrUnsupported, thisFile(), "[ERROR] %s", path.name);
+  return result;
+}
+
+Result mf_Vyn_NV21ToRGB_OpEnv_FL_Neon(const Layer& layer) {
+  return report(convertItems<float>(layer, mf_Vyn_NV21ToRGB_Neon_FL_Inferface), __func__,
+                "[ERROR] mf_Vyn_NV21ToRGB_Neon_FL_Inferface");
+}
+
+Result mf_Vyn_NV21ToRGB_Quant_OpEnv_U8_Neon(const Layer& layer) {
+  return report(convertItems<u8>(layer, mf_Vyn_NV21ToRGB_Neon_Quant_Inferface), __func__,
+                "[ERROR] mf_Vyn_NV21ToRGB_Neon_Quant_Inferface");
+}
+
+Result mf_Vyn_YV12ToRGB_OpEnv_U8_Neon(const Layer& layer) {
+  return report(convertItems<u8>(layer, mf_Vyn_YV21ToRGB_Neon_Quant_Inferface), __func__,
+                "[ERROR] mf_Vyn_YV21ToRGB_Neon_Quant_Inferface");
 }
 
 Result checkTypes(const Layer& layer, const char* name) {
@@ -85,25 +104,41 @@ Result checkTypes(const Layer& layer, const char* name) {
 
 }  // namespace
 
+Result mf_Vyn_NV21ToRGB_Neon_FL_Inferface(nn::ConstTensor<u8> src, Layout layout, ColorOrder order,
+                                          nn::Tensor<float> dst) {
+  if (!isSemiPlanar(layout)) return reportLayout(__func__);
+  return convertChecked(src, layout, order, dst, __func__);
+}
+
+Result mf_Vyn_NV21ToRGB_Neon_Quant_Inferface(nn::ConstTensor<u8> src, Layout layout,
+                                             ColorOrder order, nn::Tensor<u8> dst) {
+  if (!isSemiPlanar(layout)) return reportLayout(__func__);
+  return convertChecked(src, layout, order, dst, __func__);
+}
+
+Result mf_Vyn_YV21ToRGB_Neon_Quant_Inferface(nn::ConstTensor<u8> src, Layout layout,
+                                             ColorOrder order, nn::Tensor<u8> dst) {
+  if (layout != VYN_LAYOUT_YV12) return reportLayout(__func__);
+  return convertChecked(src, layout, order, dst, __func__);
+}
+
 Result mf_Vyn_NV21ToRGB_OpEnv_Forward(const Layer& layer) {
-  constexpr Path kToFloats = {"mf_Vyn_NV21ToRGB_OpEnv_FL_Neon",
-                              "mf_Vyn_NV21ToRGB_Neon_FL_Inferface"};
-  constexpr Path kToBytes = {"mf_Vyn_NV21ToRGB_Quant_OpEnv_U8_Neon",
-                             "mf_Vyn_NV21ToRGB_Neon_Quant_Inferface"};
   if (const Result result = checkTypes(layer, "nv21torgb")) return result;
-  const Layout layout = layer.input().layout;
-  const bool semiPlanar = layout == VYN_LAYOUT_NV21 || layout == VYN_LAYOUT_NV12;
-  return isU8(layer.output()) ? convertItems<u8>(layer, semiPlanar, kToBytes)
-                              : convertItems<float>(layer, semiPlanar, kToFloats);
+  if (isFloat(layer.output())) {
+    return report(mf_Vyn_NV21ToRGB_OpEnv_FL_Neon(layer), thisFile(),
+                  "[ERROR] mf_Vyn_NV21ToRGB_OpEnv_FL_Neon");
+  }
+  return report(mf_Vyn_NV21ToRGB_Quant_OpEnv_U8_Neon(layer), thisFile(),
+                "[ERROR] mf_Vyn_NV21ToRGB_Quant_OpEnv_U8_Neon");
 }
 
 Result mf_Vyn_YV12ToRGB_OpEnv_Forward(const Layer& layer) {
-  constexpr Path kToBytes = {"mf_Vyn_YV12ToRGB_OpEnv_U8_Neon",
-                             "mf_Vyn_YV21ToRGB_Neon_Quant_Inferface"};
   if (const Result result = checkTypes(layer, "yv12torgb")) return result;
-  if (isFloat(layer.output()))
+  if (isFloat(layer.output())) {
     return report(kErrUnsupported, thisFile(), "[ERROR] mf_Vyn_YV12ToRGB_OpEnv_FL_Neon");
-  return convertItems<u8>(layer, layer.input().layout == VYN_LAYOUT_YV12, kToBytes);
+  }
+  return report(mf_Vyn_YV12ToRGB_OpEnv_U8_Neon(layer), thisFile(),
+                "[ERROR] mf_Vyn_YV12ToRGB_OpEnv_U8_Neon");
 }
 
 }  // namespace lowlux::vynet

@@ -17,7 +17,7 @@ bool liesInside(const CropJob<T>& job) {
 
 template <typename T>
 Result crop(const CropJob<T>& job, Origin origin) {
-  const bool semiPlanar = job.layout == VYN_LAYOUT_NV21 || job.layout == VYN_LAYOUT_NV12;
+  const bool semiPlanar = isSemiPlanar(job.layout);
   const Size size = job.window.size.size();
   if (!semiPlanar && job.layout != VYN_LAYOUT_NCHW)
     return report(kErrArgument, origin, "[ERROR] The input data layout in crop.");

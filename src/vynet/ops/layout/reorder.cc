@@ -1,6 +1,7 @@
 // The kernels that change the order of one tensor's values: Permute, Transpose, ChannelShuffle and
 // Depth2Space.
-#include "nn/strided_copy.h"
+#include "vynet/ops/layout/reorder.h"
+
 #include "vynet/ops/batch.h"
 #include "vynet/ops/kernels.h"
 
@@ -9,7 +10,6 @@ namespace {
 
 constexpr u32 kMaxOrderLength = 4;
 
-// The axes that the order does not name follow in their own order. What is no order moves nothing.
 nn::AxisOrder axisOrderOf(const PermuteParams& params) {
   const auto isItemAxis = [](i32 axis) { return kAxisC <= axis && axis <= kAxisW; };
   const i32 first = params.order[1];
@@ -20,18 +20,29 @@ nn::AxisOrder axisOrderOf(const PermuteParams& params) {
   return {first - kAxisC, second - kAxisC, third - kAxisC};
 }
 
+Result checkBatchStays(const PermuteParams& params, Origin origin) {
+  const bool hasOrder = params.orderLength >= 1 && params.orderLength <= kMaxOrderLength;
+  if (!hasOrder || params.order[0] == kAxisN) return kOk;
+  return report(kErrUnsupported, origin, "Error: Permute with N not supported.");
+}
+
 template <typename T>
-Result permuteItems(const Layer& layer, const char* name) {
+Result permuteChecked(nn::ConstTensor<T> src, nn::AxisOrder order, nn::Tensor<T> dst,
+                      Origin origin) {
+  if (!src.data || !dst.data) return reportPointers(src, dst, origin);
+  if (!std::ranges::is_permutation(order, nn::kChannelsFirst)) return kErrArgument;
+  if (nn::reordered(src.shape(), order) != dst.shape()) return reportShapes(src, dst, origin);
+  nn::permute(src, order, dst);
+  return kOk;
+}
+
+// An order that moves the batch is reported as that, not as the other batch size that it gives.
+template <typename T, typename Routine>
+Result permuteItems(const Layer& layer, Routine routine, const char* name) {
   const auto& params = layer.params<PermuteParams>();
-  if (params.orderLength >= 1 && params.orderLength <= kMaxOrderLength &&
-      params.order[0] != kAxisN) {
-    return report(kErrUnsupported, name, "Error: Permute with N not supported.");
-  }
-  return runBatch<T>(layer, [order = axisOrderOf(params)](auto src, auto dst) {
-    if (nn::reordered(src.shape(), order) != dst.shape()) return kErrArgument;
-    nn::permute(src, order, dst);
-    return kOk;
-  });
+  Result result = checkBatchStays(params, name);
+  if (result == kOk) result = runBatch<T>(layer, routine, params);
+  return report(result, thisFile(), "Error: %s.", name);
 }
 
 // Planes that lie as `rows` runs of `columns` come to lie as `columns` runs of `rows`.
@@ -44,14 +55,15 @@ void transposePlanes(nn::ConstTensor<T> src, int rows, int columns, nn::Tensor<T
 }
 
 template <typename T>
-Result shuffleItems(const Layer& layer, const char* name, const char* kind) {
-  const i32 groups = layer.params<ChannelShuffleParams>().groups;
-  if (groups < 1 || layer.input().dims.c % groups != 0) {
-    return report(kErrArgument, name, "Error: group number error in channelshuffle%s.", kind);
+Result shuffleChecked(nn::ConstTensor<T> src, int groups, nn::Tensor<T> dst, Origin origin,
+                      const char* kind) {
+  if (!src.data || !dst.data) return reportPointers(src, dst, origin);
+  if (groups < 1 || src.channels % groups != 0) {
+    return report(kErrArgument, origin, "Error: group number error in channelshuffle%s.", kind);
   }
-  return mapBatch<T>(layer, name, [groups](auto src, auto dst) {
-    transposePlanes(src, groups, src.channels / groups, dst);
-  });
+  if (src.shape() != dst.shape()) return reportShapes(src, dst, origin);
+  transposePlanes(src, groups, src.channels / groups, dst);
+  return kOk;
 }
 
 // Item n with its channels and its fifth dimension as one run of planes.
@@ -62,19 +74,51 @@ nn::Tensor<float> planesOf(VynTensor tensor, int n) {
 
 }  // namespace
 
+Result mf_Vyn_Permute_C_FL(nn::ConstTensor<float> src, nn::AxisOrder order, nn::Tensor<float> dst) {
+  return permuteChecked(src, order, dst, __func__);
+}
+
+Result mf_Vyn_Permute_C_Qua(nn::ConstTensor<u8> src, nn::AxisOrder order, nn::Tensor<u8> dst) {
+  return permuteChecked(src, order, dst, __func__);
+}
+
+Result mf_Vyn_Permute_OpEnv_C_FL(nn::ConstTensor<float> src, const PermuteParams& params,
+                                 nn::Tensor<float> dst) {
+  if (const Result result = checkBatchStays(params, __func__)) return result;
+  return report(mf_Vyn_Permute_C_FL(src, axisOrderOf(params), dst), __func__,
+                "Error: mf_Vyn_Permute_C_FL.");
+}
+
+Result mf_Vyn_Permute_OpEnv_C_Qua(nn::ConstTensor<u8> src, const PermuteParams& params,
+                                  nn::Tensor<u8> dst) {
+  if (const Result result = checkBatchStays(params, __func__)) return result;
+  return report(mf_Vyn_Permute_C_Qua(src, axisOrderOf(params), dst), __func__,
+                "Error: mf_Vyn_Permute_C_Qua.");
+}
+
+Result mf_Vyn_ChannelShuffle_C_FL(nn::ConstTensor<float> src, int groups, nn::Tensor<float> dst) {
+  return shuffleChecked(src, groups, dst, __func__, "");
+}
+
+Result mf_Vyn_ChannelShuffle_C_Qua(nn::ConstTensor<u8> src, int groups, nn::Tensor<u8> dst) {
+  return shuffleChecked(src, groups, dst, __func__, " quantification");
+}
+
 Result mf_Vyn_Permute_OpEnv_Forward(const Layer& layer) {
-  const bool bytes = isU8(layer.input());
-  if (!bytes && !isFloat(layer.input()))
-    return report(kErrUnsupported, thisFile(), "Error: Unsupported Data Type.");
-  const char* name = bytes ? "mf_Vyn_Permute_OpEnv_C_Qua" : "mf_Vyn_Permute_OpEnv_C_FL";
-  return report(bytes ? permuteItems<u8>(layer, name) : permuteItems<float>(layer, name),
-                thisFile(), "Error: %s.", name);
+  if (isFloat(layer.input())) {
+    return permuteItems<float>(layer, mf_Vyn_Permute_OpEnv_C_FL, "mf_Vyn_Permute_OpEnv_C_FL");
+  }
+  if (isU8(layer.input())) {
+    return permuteItems<u8>(layer, mf_Vyn_Permute_OpEnv_C_Qua, "mf_Vyn_Permute_OpEnv_C_Qua");
+  }
+  return report(kErrUnsupported, thisFile(), "Error: Unsupported Data Type.");
 }
 
 Result mf_Vyn_ChannelShuffle_OpEnv_Forward(const Layer& layer) {
+  const i32 groups = layer.params<ChannelShuffleParams>().groups;
   if (isFloat(layer.input())) {
-    constexpr char kName[] = "mf_Vyn_ChannelShuffle_C_FL";
-    return report(shuffleItems<float>(layer, kName, ""), thisFile(), "Error: %s.", kName);
+    return report(runBatch<float>(layer, mf_Vyn_ChannelShuffle_C_FL, groups), thisFile(),
+                  "Error: mf_Vyn_ChannelShuffle_C_FL.");
   }
   if (!isU8(layer.input()))
     return report(kErrUnsupported, thisFile(), "Error: Unsupported Data Type.");
@@ -84,8 +128,8 @@ Result mf_Vyn_ChannelShuffle_OpEnv_Forward(const Layer& layer) {
                   "[ERROR] The input's size (H:%d W:%d) is not equal to output's (H:%d W:%d)", in.h,
                   in.w, out.h, out.w);
   }
-  constexpr char kName[] = "mf_Vyn_ChannelShuffle_C_Qua";
-  return report(shuffleItems<u8>(layer, kName, " quantification"), thisFile(), "Error: %s.", kName);
+  return report(runBatch<u8>(layer, mf_Vyn_ChannelShuffle_C_Qua, groups), thisFile(),
+                "Error: mf_Vyn_ChannelShuffle_C_Qua.");
 }
 
 // Exchanges the rows and the columns, or the two axes that the op says its planes lie along.

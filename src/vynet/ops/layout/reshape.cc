@@ -46,6 +46,16 @@ Result channelsToItems(const Layer& layer) {
   return kOk;
 }
 
+template <typename T>
+Result flatten(nn::ConstTensor<T> src, nn::Tensor<T> dst, Origin origin) {
+  if (!src.data || !dst.data) return reportPointers(src, dst, origin);
+  if (dst.channels != src.shape().count() || dst.size() != Size{1, 1}) {
+    return reportShapes(src, dst, origin);
+  }
+  nn::reshape(src, dst);
+  return kOk;
+}
+
 }  // namespace
 
 Result mf_Vyn_Reshape_C_FL(nn::ConstTensor<float> src, nn::Tensor<float> dst) {
@@ -68,6 +78,14 @@ Result mf_Vyn_Reshape_C_Qua(nn::ConstTensor<u8> src, nn::Tensor<u8> dst) {
   return kOk;
 }
 
+Result mf_Vyn_Flatten_C_FL(nn::ConstTensor<float> src, nn::Tensor<float> dst) {
+  return flatten(src, dst, __func__);
+}
+
+Result mf_Vyn_Flatten_C_Qua(nn::ConstTensor<u8> src, nn::Tensor<u8> dst) {
+  return flatten(src, dst, __func__);
+}
+
 Result mf_Vyn_Reshape_OpEnv_Forward(const Layer& layer) {
   const bool channelsLast = layer.params<ReshapeParams>().order == ReshapeParams::kChannelLast;
   if (isU8(layer.input())) {
@@ -85,8 +103,6 @@ Result mf_Vyn_Reshape_OpEnv_Forward(const Layer& layer) {
 }
 
 Result mf_Vyn_Flatten_OpEnv_Forward(const Layer& layer) {
-  constexpr auto mf_Vyn_Flatten_C_FL = mf_Vyn_Reshape_C_FL;
-  constexpr auto mf_Vyn_Flatten_C_Qua = mf_Vyn_Reshape_C_Qua;
   const bool bytes = isU8(layer.input());
   if (!bytes && !isFloat(layer.input()))
     return report(kErrUnsupported, thisFile(), "Error: Unsupported Data Type.");

@@ -9,4 +9,9 @@ namespace lowlux::vynet {
 Result mf_Vyn_Reshape_C_FL(nn::ConstTensor<float> src, nn::Tensor<float> dst);
 Result mf_Vyn_Reshape_C_Qua(nn::ConstTensor<u8> src, nn::Tensor<u8> dst);
 
+// Each value into a channel of its own. kErrArgument if the two are null, or `dst` is anything
+// else.
+Result mf_Vyn_Flatten_C_FL(nn::ConstTensor<float> src, nn::Tensor<float> dst);
+Result mf_Vyn_Flatten_C_Qua(nn::ConstTensor<u8> src, nn::Tensor<u8> dst);
+
 }  // namespace lowlux::vynet
