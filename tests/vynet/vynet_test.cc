@@ -135,6 +135,30 @@ TEST(Vynet, BindsOnlyWhatBelongsTogether) {
   }
 }
 
+TEST(Vynet, AnImageWithoutKernelsBindsOnceTheyAreGenerated) {
+  Model model = oneLayer(OpType::kReLU, {{{1, 1, 1, 4}}});
+  auto* net = reinterpret_cast<VynNet*>(model.image.data());
+  for (const VynList& ops : {net->inputOps, net->middleOps, net->outputOps}) {
+    objectAt<VynOp>(net, elementsOf(net, ops)[0]).opEnv = 0;
+  }
+  model.image.resize(net->imageSize += 64);  // room for them
+  ASSERT_EQ(mf_Vyn_InitOwnWorkspace(&net, model.image.data(), model.image.size(),
+                                    model.weights.data(), model.weights.size(), nullptr),
+            kErrArgument);
+  const VynTensor& tensor = objectAt<VynTensor>(net, elementsOf(net, net->tensors)[0]);
+  const void* place = tensor.data;
+  EXPECT_EQ(mf_Vyn_NetGenerateOpEnv(net), kOk);
+  EXPECT_EQ(mf_Vyn_NetBind(net), kOk);
+  EXPECT_EQ(tensor.data, place);
+
+  Floats values = {-1, 2, -3, 4};
+  mf_Vyn_SetInputBuffer(net, 0, values.data());
+  mf_Vyn_SetOutputBuffer(net, 0, values.data());
+  EXPECT_EQ(mf_Vyn_Forward(net, nullptr), kOk);
+  EXPECT_EQ(values, (Floats{0, 2, 0, 4}));
+  mf_Vyn_Release(net);
+}
+
 TEST(Vynet, RunsInAWorkspaceOfItsOwnUntilItIsReleased) {
   Model model = eightfold();
   VynNet* net = nullptr;

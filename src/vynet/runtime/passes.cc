@@ -178,11 +178,13 @@ Result mf_Vyn_NetFreeBlobs(VynNet* net) {
 
 Result mf_Vyn_NetBind(VynNet* net) {
   if (net->planner == 0) return kOk;
+  // A second range, beside that of an earlier attempt, would lie beyond the workspace.
+  mf_Vyn_MemPlanner_Unreserve(net, net->planner);
   if (const Result result = mf_Vyn_MemPlanner_Reserve(net, net->planner)) return result;
   for (const Offset tensor : elementsOf(net, net->tensors)) {
     mf_Vyn_MemPlanner_AssignTensor(net, net->planner, tensor);
     auto& placed = objectAt<VynTensor>(net, tensor);
-    placed.planned = placed.dims;
+    if (volumeOf(placed.planned) == 0) placed.planned = placed.dims;
   }
   return forEachOp(net, bindKernel);
 }

@@ -11,7 +11,8 @@ namespace lowlux::vynet {
 Result mf_Vyn_NetAllocBlobs(VynNet* net);
 Result mf_Vyn_NetFreeBlobs(VynNet* net);
 
-// Gives the tensors their places. kErrArgument if an op has no kernel object of a known class.
+// Gives the tensors their places. kErrArgument if an op has no kernel object of a known class;
+// it may be called again once they have been generated.
 Result mf_Vyn_NetBind(VynNet* net);
 Result mf_Vyn_NetUnbind(VynNet* net);
 
