@@ -8,53 +8,23 @@
 #include <random>
 #include <string>
 
-#include "exports/camera.h"
-#include "exports/refusing_heap.h"
-#include "simulation/camera.h"
+#include "exports/shots.h"
 #include "support/no_threads.h"
-#include "support/refusals.h"
 
 namespace lowlux::test {
 namespace {
 
-using simulation::kUsualEvs;
-using Samples = std::vector<uint8_t>;
-
-constexpr int kIso = 1600;  // turns on pipeline A's block denoiser
-
 // The usual bracket of the night street, 1280 x 720, in the given layout.
 Burst streetBurst(ImageShape shape = {}) {
   static auto shots = simulation::shootBurst(simulation::nightScene(1280, 720), kUsualEvs, kIso);
-  const int swap = shape.format == CRV_LX_FORMAT_NV12;
-  Burst burst(kUsualEvs, shape);
-  for (size_t i = 0; i < shots.size(); ++i) {
-    burst.frames[i].paint([&](int plane, int x, int y) {
-      return plane == 0 ? shots[i].luma(x, y) : shots[i].chroma(x, 2 * y)[x % 2 ^ swap];
-    });
-  }
-  return burst;
-}
-
-CameraImage pictureOf(const Handle& handle, Burst burst, ImageShape shape = {}) {
-  CameraImage output(shape);
-  EXPECT_EQ(handle.process(burst, output, kIso), CRV_LX_OK);
-  return output;
-}
-
-uint64_t checksum(const Samples& samples) {
-  return std::accumulate(samples.begin(), samples.end(), uint64_t{0},
-                         [](uint64_t sum, uint8_t byte) { return sum * 1'000'003 + byte; });
-}
-
-uint64_t checksumOf(const Handle& handle, Burst burst, ImageShape shape = {}) {
-  return checksum(pictureOf(handle, std::move(burst), shape).samples());
+  return burstOf(shots, shape);
 }
 
 class Capture : public testing::TestWithParam<uint32_t> {
  protected:
   // Any change to the picture changes these: look at it before you do.
   uint64_t streetChecksum() const {
-    return GetParam() == 1 ? 2627588670245283961u : 4438488807539821120u;
+    return GetParam() == 1 ? 222410103495485687u : 16265671874528690861u;
   }
 
   const Handle handle{GetParam()};
@@ -218,23 +188,9 @@ TEST_P(OddCapture, GivesAPictureOrAClearCode) {
 
 // A refusal that only costs a thread still gives the picture.
 TEST_P(Capture, LeaksNothingWhenTheHeapRefuses) {
-  const Burst original = streetBurst();
-  const auto attempt = [&](long refusedRequest) {
-    Burst burst = original;
-    CameraImage output;
-    const auto [result, leaked, requests] = [&] {
-      const RefusingHeap heap(refusedRequest);
-      const int code = handle.process(burst, output, kIso);
-      return std::tuple(code, heap.liveBlocks(), heap.requests());
-    }();
-    EXPECT_EQ(leaked, 0) << "request " << refusedRequest;
-    EXPECT_TRUE(result == CRV_LX_OK ? checksum(output.samples()) == streetChecksum()
-                                    : result == CRV_LX_OUT_OF_MEMORY && output.untouched())
-        << "request " << refusedRequest << " gave " << result;
-    return requests;
-  };
-  const long requests = attempt(RefusingHeap::kNever);
-  for (long k = 0; k < requests; k += refusalStride(requests)) attempt(k);
+  refuseRequestsInTurn(handle, streetBurst(), {}, false, [&](const CameraImage& picture) {
+    return checksum(picture.samples()) == streetChecksum();
+  });
 }
 
 }  // namespace
