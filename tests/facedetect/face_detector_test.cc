@@ -14,6 +14,7 @@ namespace {
 
 using testing::ElementsAre;
 using testing::IsEmpty;
+using testing::Key;
 using testing::UnorderedElementsAre;
 
 struct Marker {
@@ -85,6 +86,31 @@ TEST_F(MarkerSearch, VerifiesTheFaceTurnedUpright) {
   }
 }
 
+TEST_F(MarkerSearch, RemovesAFaceOnATieButNotWithoutAVerdict) {
+  const struct {
+    float notAFace, face;
+    bool stays;
+  } answers[] = {{0.4f, 0.6f, true}, {0.5f, 0.5f, false}, {0, -1, true}};
+  for (const auto [notAFace, face, stays] : answers) {
+    nets.verifier = test::constantVerifier(notAFace, face);
+    start(1);
+    EXPECT_EQ(search({{80, 48}}).size(), stays) << notAFace;
+  }
+}
+
+TEST_F(MarkerSearch, ReportsTheLargestFaceFirst) {
+  // A region of half the size gives a face of half the size; here that one scores higher.
+  const FaceRect regions[] = {{128, 0, 256, 128}, {-128, 0, 128, 256}};
+  start(2);
+  EXPECT_THAT(search({{40, 40, 200}, {200, 80}}, {.regionList = regions}),
+              ElementsAre(Seen{36, 0}, Seen{198, 0}));
+
+  // An old face that was not found again takes its place by size too.
+  track({{40, 40}});
+  const FaceSearch onlySmall{.runMode = kRunTracking, .regionList = FaceRectList{regions, 1}};
+  EXPECT_THAT(search({{40, 40}, {200, 80}}, onlySmall), ElementsAre(Seen{36, 0}, Seen{198, 1}));
+}
+
 TEST_F(MarkerSearch, TriesOnlyTheBestCandidates) {
   start(1);
   EXPECT_THAT(search({{40, 40, 166}}), IsEmpty());  // scores 0.29
@@ -126,6 +152,13 @@ TEST_F(MarkerSearch, SteadiesAFaceByHowFarItMoved) {
     EXPECT_THAT(track({{80, 48, 220, distance}, {88, 48, 50}}), ElementsAre(expected));
     EXPECT_LT(faces.at(0).ffaceScore, 0.8f);
   }
+}
+
+TEST_F(MarkerSearch, GivesAnOldIdToOneFaceOnly) {
+  start(2);
+  track({{80, 48}});
+  EXPECT_THAT(track({{72, 48}, {88, 48}}), UnorderedElementsAre(Key(68), Key(84)));
+  EXPECT_THAT((std::array{faces.at(0).lfaceID, faces.at(1).lfaceID}), UnorderedElementsAre(0, 1));
 }
 
 TEST_F(MarkerSearch, KeepsAMissedFaceWhileItIsVerified) {

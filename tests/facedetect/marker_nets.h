@@ -74,6 +74,14 @@ inline vynet::Model upperHalfVerifier() {
                  {0, 0, 1, 1, 1, 1, 0, 0, 0.001f, 0});
 }
 
+inline vynet::Model constantVerifier(float notAFace, float face) {
+  return modelOf(R"(input x channels=1 height=64 width=64
+                    avgpool x x
+                    dense x x outputs=2
+                    output x)",
+                 {0, 0, notAFace, face});
+}
+
 struct MarkerNets {
   vynet::Model detector = markerDetector();
   vynet::Model landmarks = constantLandmarks(0, 16);
