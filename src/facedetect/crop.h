@@ -49,6 +49,7 @@ void FaceStorePixel(const CropTarget& target, int column, int row, Rgb colour);
 
 // `crop` is in fractions of the image's sides. Where it leaves the image, and everywhere if it has
 // no area, the target is 0. kInvalidArgument for an unknown colour mode, kUnsupported for a format.
+// An image with subsampled chroma is at least 2 x 2.
 Result FaceCropConvertResize(const ImageRecord& image, const FaceBox& crop,
                              const CropTarget& target);
 

@@ -36,9 +36,11 @@ Result FaceDetectRegion(FaceDetectorContext& context, const ImageRecord& image,
   if (!region.hasArea()) return kOk;
   FaceDetectorNet& net = context.detector;
   InputPlacement placement = cropToInput(image, region, CropRotation::kNone, net.holder);
-  if (net.config.net.crop.padMode == PadMode::kPad) placement.step.y = placement.step.x;
   if (const Result result = FaceDetectorNetRun(net)) return result;
 
+  const PadMode padMode = net.holder.config.crop.padMode;
+  if (padMode != PadMode::kPad && padMode != PadMode::kStretch) return kOk;
+  if (padMode == PadMode::kPad) placement.step.y = placement.step.x;
   for (FaceRecord face : net.candidates) {
     if (context.faces.isFull()) break;
     const Point<float> from = placement.inImage(face.box.x0, face.box.y0);

@@ -15,7 +15,8 @@ struct FaceDetectorContext {
   FaceVerifyNet verifier{};
 };
 
-// Appends the region's candidates to the context's faces, best first, while there is room.
+// Appends the region's candidates to the context's faces, best first, while there is room. A region
+// without area has none, and neither has any under an unknown PadMode.
 [[nodiscard]] Result FaceDetectRegion(FaceDetectorContext& context, const ImageRecord& image,
                                       const FaceBox& region);
 

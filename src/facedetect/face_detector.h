@@ -31,7 +31,7 @@ struct DetectedFace {
   float ffaceScore = 0;  // 0..1
   i32 lfaceRoll = 0;     // degrees, 0..360
   std::array<Point<i32>, 5> ptfaceLandmark{};
-  bool lfaceAspect = false;  // the detected box was more than twice as long as wide
+  bool lfaceAspect = false;  // a side of the detected box was more than twice the other
 };
 
 // Its size is the face count, lfaceNum.
@@ -54,7 +54,7 @@ struct FaceSearch {
   FaceRectList dropList{};                   // faces that mostly overlap one of these are dropped
 };
 
-// The detector takes its working memory from `memory`. kInvalidArgument for `maxFaces` below 1.
+// The detector takes its networks and lists from `memory`. kInvalidArgument for `maxFaces` below 1.
 // A failure leaves `out` as it was.
 [[nodiscard]] Result FaceDetectorInit(MemoryManager* memory, FaceDetectorHandle& out, int maxFaces,
                                       const FaceModels& models = builtInModels());

@@ -66,8 +66,9 @@ Result followFaces(FaceDetector& detector, const ImageRecord& image, i32& nextId
 TrackMatch FaceTrackBestMatch(const FaceRecord& face, std::span<const FaceRecord> tracks) {
   TrackMatch best;
   for (int i = 0; i < std::ssize(tracks); ++i) {
+    if (!tracks[i].isPresent()) continue;
     const float overlap = intersectionOverUnion(face.box.squared(), tracks[i].box.squared());
-    if (tracks[i].isPresent() && overlap > best.overlap) best = {i, overlap};
+    if (best.index < 0 || overlap > best.overlap) best = {i, overlap};
   }
   return best;
 }

@@ -22,7 +22,7 @@ struct FaceDetector {
 };
 
 struct TrackMatch {
-  int index = -1;  // when no track overlaps
+  int index = -1;  // when no track is present
   float overlap = 0;
 };
 

@@ -3,6 +3,7 @@
 
 #include "facedetect/detection.h"
 #include "facedetect/suppression.h"
+#include "facedetect/tracking.h"
 
 namespace lowlux::facedetect {
 namespace {
@@ -84,6 +85,17 @@ TEST(FaceBoxesUnrotate, UndoesQuarterTurns) {
     FaceBoxesUnrotate({&face, 1}, {100, 50}, CropRotation{code});
     EXPECT_EQ(face.box, byCode[code]);
     EXPECT_EQ(face.faceClass, FaceClass{code + 1});
+  }
+}
+
+TEST(FaceTrackBestMatch, ComparesSquaresAndPrefersTheEarlierTrack) {
+  const FaceRecord face{{0, 0, 10, 10}}, narrow{{4, 0, 6, 10}}, far{{50, 0, 60, 10}};
+  const FaceRecord tracks[] = {{face.box, 1, FaceClass::kRemoved}, far, narrow, face};
+  const TrackMatch byCount[] = {{-1, 0}, {-1, 0}, {1, 0}, {2, 1}, {2, 1}};
+  for (std::size_t count = 0; count < std::size(byCount); ++count) {
+    const TrackMatch match = FaceTrackBestMatch(face, {tracks, count});
+    EXPECT_EQ(match.index, byCount[count].index) << count;
+    EXPECT_EQ(match.overlap, byCount[count].overlap) << count;
   }
 }
 

@@ -16,6 +16,7 @@ struct DetectorConfig {
   bool verifies = true;
 };
 
+// Destruction is its FaceDetectorNetRelease.
 struct FaceDetectorNet {
   DetectorConfig config;
   VynetNetHolder holder;

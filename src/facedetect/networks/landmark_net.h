@@ -9,6 +9,7 @@ namespace lowlux::facedetect {
 // In pixels of the input, from its centre.
 using LandmarkPoints = std::array<Point<float>, kLandmarkCount>;
 
+// Destruction is its FaceLandmarkNetRelease.
 struct FaceLandmarkNet {
   VynetNetHolder holder;
   LandmarkPoints points{};  // of the last run

@@ -30,7 +30,7 @@ struct VynetNetRelease {
   void operator()(vynet::VynNet* net) const { vynet::mf_Vyn_Release(net); }
 };
 
-// Destruction is its VynetNetHolderRelease, and that of the wrapper around it.
+// Destruction is its VynetNetHolderRelease.
 struct VynetNetHolder {
   FaceNetConfig config;
   FaceTensor input;
@@ -44,8 +44,8 @@ struct VynetNetHolder {
   std::unique_ptr<vynet::VynNet, VynetNetRelease> net;  // lies in `image`, so it must go first
 };
 
-// Fills a new holder. kInvalidArgument for too many outputs, else the code of mf_Vyn_Init.
-// Throws std::bad_alloc.
+// Fills a new holder; the model's input and outputs must be those of the configuration.
+// kInvalidArgument for too many outputs, else the code of mf_Vyn_Init. Throws std::bad_alloc.
 [[nodiscard]] Result VynetNetHolderCreate(MemoryManager* memory, const FaceNetConfig& config,
                                           VynetNetHolder& holder);
 
