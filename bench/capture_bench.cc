@@ -23,24 +23,30 @@ struct Setting {
   u32 mode;
   int iso;
   int blockDenoiseSigma;
-  double goal;
 };
 
 // No tuning row of pipeline B turns the block denoiser on, so the last setting does.
 constexpr Setting kSettings[] = {
-    {"capture A", kPipelineA, 1, 800, 0, 40},
-    {"capture A, block denoiser on", kPipelineA, 1, 1600, 1, 60},
-    {"capture B", kPipelineB, 0, 800, 0, 40},
-    {"capture B, block denoiser on", kPipelineB, 0, 1600, 1, 60},
+    {"capture A", kPipelineA, 1, 800, 0},
+    {"capture A, block denoiser on", kPipelineA, 1, 1600, 1},
+    {"capture B", kPipelineB, 0, 800, 0},
+    {"capture B, block denoiser on", kPipelineB, 0, 1600, 1},
 };
+
+std::vector<simulation::Frame> shootStreet(const std::vector<float>& evs, bool withPerson) {
+  const auto [width, height] = kFullSize;
+  simulation::Scene street = simulation::nightScene(width, height);
+  if (withPerson) addPerson(street, simulation::passerBy(width, height));
+  return shootBurst(street, evs, 800);
+}
 
 // A capture overwrites its frames, so each run gets copies.
 class Session {
  public:
-  explicit Session(std::vector<float> evs)
-      : evs_(std::move(evs)),
-        shots_(simulation::shootBurst(simulation::nightScene(kFullSize.width, kFullSize.height),
-                                      evs_, 800)),
+  Session(std::vector<float> evs, bool withPerson)
+      : withPerson_(withPerson),
+        evs_(std::move(evs)),
+        shots_(shootStreet(evs_, withPerson)),
         frames_(shots_),
         picture_(kFullSize.width, kFullSize.height),
         block_(nullptr, kPoolSize),
@@ -58,7 +64,10 @@ class Session {
     }
     CoreParams params = GetDefaultTuning(setting.iso, setting.mode, 2, 0).params;
     params.lBlockDenoiseSigma = setting.blockDenoiseSigma;
-    Capture capture(&pool_, setting.traits, list, picture_.record(), params);
+    const i32 upright = 0;
+    const FaceRect face{1980, 1840, 2420, 2360};
+    Capture capture(&pool_, setting.traits, list, picture_.record(), params,
+                    {withPerson_, &upright, &face});
 
     std::size_t index = 0;
     auto start = std::chrono::steady_clock::now();
@@ -69,10 +78,11 @@ class Session {
       best[index].milliseconds = std::min(best[index].milliseconds, took.count());
       ++index;
     };
-    if (runStages(capture, noteTime) != kOk) std::abort();
+    if (runStages(capture, noteTime) != kOk || capture.hasPerson != withPerson_) std::abort();
   }
 
  private:
+  bool withPerson_;
   std::vector<float> evs_;
   std::vector<simulation::Frame> shots_;
   std::vector<simulation::Frame> frames_;
@@ -81,30 +91,41 @@ class Session {
   Arena pool_;
 };
 
-BENCHMARK(capture) {
-  Session session(simulation::kUsualEvs);
+void timeCaptures(bool withPerson, double goal) {
+  Session session(simulation::kUsualEvs, withPerson);
   const Timing copy = measure("copying the 8 frames", [&] { session.copyFrames(); });
   for (const Setting& setting : kSettings) {
     std::vector<Timing> stages;
     const Timing whole = measure(
-        setting.name, [&] { session.capture(setting, stages); }, [&] { session.copyFrames(); });
-    report(whole, copy, setting.goal);
+        setting.name + std::string(withPerson ? ", a face" : ""),
+        [&] { session.capture(setting, stages); }, [&] { session.copyFrames(); });
+    report(whole, copy, goal);
     for (const Timing& stage : stages) report(stage, copy);
   }
   std::fprintf(table(), "pool's peak with 8 frames: %.0f of 300 MB\n", session.peakMegabytes());
 }
 
-// Only the two brightest frames are merged, so 19 go through every stage.
-BENCHMARK(captureOf20Frames) {
-  std::vector<float> evs;
-  for (int i = 0; i < kMaxFrames; ++i) evs.push_back(std::min(1.5f * i - 21, 6.f));
-  Session session(evs);
-  std::vector<Timing> stages;
-  for (const Setting& setting : kSettings) {
-    session.copyFrames();
-    session.capture(setting, stages);
+BENCHMARK(capture) { timeCaptures(false, 40); }
+BENCHMARK(captureWithFace) { timeCaptures(true, 60); }
+
+// With the fewest frames merged, the most go through every stage; and the other way round.
+BENCHMARK(memoryOf20Frames) {
+  for (const int merged : {2, 12}) {
+    std::vector<float> evs;
+    for (int i = 0; i < kMaxFrames; ++i)
+      evs.push_back(6 - 1.5f * std::max(kMaxFrames - merged - i, 0));
+    Session session(evs, true);
+    std::vector<Timing> stages;
+    const std::size_t heap = heapPeakOf([&] {
+      for (const Setting& setting : kSettings) {
+        session.copyFrames();
+        session.capture(setting, stages);
+      }
+    });
+    std::fprintf(table(),
+                 "20 frames, %d merged, a face: %.0f MB of pool and %zu of heap; goal 300\n",
+                 merged, session.peakMegabytes(), heap >> 20);
   }
-  std::fprintf(table(), "pool's peak with 20 frames: %.0f of 300 MB\n", session.peakMegabytes());
 }
 
 }  // namespace

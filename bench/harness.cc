@@ -1,5 +1,6 @@
 #include "harness.h"
 
+#include <malloc.h>
 #include <sched.h>
 #include <unistd.h>
 
@@ -9,6 +10,7 @@
 #include <cstdio>
 #include <map>
 #include <random>
+#include <thread>
 
 #include "base/memory/memory_pool.h"
 #include "base/parallel.h"
@@ -62,6 +64,19 @@ Timing measure(std::string name, const std::function<void()>& run,
     best = std::min<decltype(best)>(best, Clock::now() - start);
   } while (Clock::now() < end);
   return {std::move(name), best.count()};
+}
+
+std::size_t heapPeakOf(const std::function<void()>& run) {
+  const auto inUse = [] { return mallinfo2().uordblks + mallinfo2().hblkhd; };
+  const std::size_t before = inUse();
+  std::size_t peak = before;
+  {
+    const std::jthread watcher([&](std::stop_token stop) {
+      while (!stop.stop_requested()) peak = std::max(peak, inUse());
+    });
+    run();
+  }
+  return peak - before;
 }
 
 std::FILE* table() {

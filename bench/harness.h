@@ -34,6 +34,9 @@ struct Timing {
 Timing measure(std::string name, const std::function<void()>& run,
                const std::function<void()>& prepare = {});
 
+// The most bytes that `run` holds of the heap, as far as sampling shows.
+std::size_t heapPeakOf(const std::function<void()>& run);
+
 // Where results are printed. Standard output, with the library's diagnostic lines, goes nowhere.
 std::FILE* table();
 

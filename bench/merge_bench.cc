@@ -1,8 +1,6 @@
 // The denoising engine on the brightest frames of a burst, beside copying the burst once.
-#include <malloc.h>
 
 #include <cstdlib>
-#include <thread>
 #include <vector>
 
 #include "api/tuning.h"
@@ -103,26 +101,14 @@ BENCHMARK(mergeOfFourFrames) {
          copy);
 }
 
-std::size_t heapInUse() {
-  const auto heap = mallinfo2();
-  return heap.uordblks + heap.hblkhd;
-}
-
-// The heap is sampled; the pool knows its own peak.
 BENCHMARK(memoryOfTwelveFrames) {
   const Group group(kGloamingMaxFrames);
   const OwnedPlane<u8> mask = personMask();
   const Buffer<std::byte> block(nullptr, kPoolSize);
   Arena pool(block);
-  const std::size_t before = heapInUse();
-  std::size_t peak = before;
-  std::jthread watcher([&](std::stop_token stop) {
-    while (!stop.stop_requested()) peak = std::max(peak, heapInUse());
-  });
-  mergeGroup(&pool, group, mask, nullptr);
-  watcher = {};
+  const std::size_t heap = heapPeakOf([&] { mergeGroup(&pool, group, mask, nullptr); });
   std::fprintf(table(), "12 frames with a scene mask: %zu MB of pool and %zu of heap; goal 300\n",
-               pool.peakBytes() >> 20, (peak - before) >> 20);
+               pool.peakBytes() >> 20, heap >> 20);
 }
 
 }  // namespace
