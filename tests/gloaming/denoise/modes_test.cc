@@ -170,10 +170,13 @@ TEST_P(EveryMode, DoesWhatItsNameSaysAndKeepsTheStep) {
 TEST_P(EveryMode, GivesTheSameBytesOnAnyThreadsAndMemory) {
   const Scene expected = after(sharedPool());
   const OwnedThreadPool lone = ThreadPool_Create(1);
-  TestMemory garbage;
-  const Scene result = after(GetParam().sameWithoutPool ? nullptr : lone.get(), &garbage);
-  EXPECT_TRUE(samePlanes(result.luma, expected.luma));
-  EXPECT_TRUE(samePlanes(result.chroma, expected.chroma));
+  const OwnedThreadPool refusing = poolWithoutWorkers();
+  for (ThreadPool* pool : {GetParam().sameWithoutPool ? nullptr : lone.get(), refusing.get()}) {
+    TestMemory garbage;
+    const Scene result = after(pool, &garbage);
+    EXPECT_TRUE(samePlanes(result.luma, expected.luma));
+    EXPECT_TRUE(samePlanes(result.chroma, expected.chroma));
+  }
 }
 
 TEST_P(EveryMode, TakesOrRefusesAwkwardSizes) {

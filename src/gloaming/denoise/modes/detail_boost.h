@@ -24,7 +24,7 @@ enum class DetailPath {
 // Takes the detail of each level of a pyramid, cleans it when `rangeStrength` is above 0, and adds
 // it to `image`, the full size's first. An unknown path does nothing. kInvalidArgument for an empty
 // plane or other than 1 to 4 levels; a plane too small for all gets fewer. When memory runs out,
-// `image` is as it was.
+// `image` is as it was. With a null pool, kRange cleans to other bytes (see range_filters.h).
 [[nodiscard]] Result PyramidDetailBoost(MemoryManager* memory, ThreadPool* pool, Plane<u8> image,
                                         std::span<const LevelBoost> levels, int rangeStrength,
                                         DetailPath path);

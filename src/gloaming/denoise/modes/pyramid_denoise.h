@@ -5,6 +5,9 @@
 // not filtered and drops the corrections of the coarser ones, except that the full size always
 // takes them. kInvalidArgument for other than 1 to 4 levels, or planes that are empty or differ in
 // size. A plane too small for all levels gets fewer.
+//
+// The range-weighted filters give other bytes with a null pool than with any pool at all; see
+// range_filters.h, and poolWithoutWorkers for a caller that has no threads.
 #pragma once
 
 #include <span>
