@@ -45,11 +45,9 @@ float probabilityOfPerson(float background, float person) {
 OwnedPlane<u8> stretchedProbabilities(MemoryManager* memory, nn::Tensor<float> classes) {
   const Plane<float> probabilities = classes.plane(0);
   mapSamples(probabilities, probabilityOfPerson, classes.plane(0), classes.plane(1));
-  const auto [least, most] = std::ranges::minmax(classes.values(0));
-  const float scale = most > least ? 255 / (most - least) : 0;
-  const auto stretched = [scale, least = least](float p) {
-    return truncateTo<u8>(scale * (p - least));
-  };
+  const auto range = std::ranges::minmax(classes.values(0));
+  const float scale = range.max > range.min ? 255 / (range.max - range.min) : 0;
+  const auto stretched = [=](float p) { return truncateTo<u8>(scale * (p - range.min)); };
   return mappedPlane<u8>(memory, stretched, probabilities);
 }
 
