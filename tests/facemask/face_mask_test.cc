@@ -43,6 +43,33 @@ TEST(FaceMaskRun, CoversThePersonAndLittleElse) {
   }
 }
 
+// Under heavy noise many pixels hang on a single unit of capacity, and the forehead on its grading.
+// The sums were confirmed by a plain program written apart from this one.
+TEST(FaceMaskRun, DecidesDoubtfulPixelsTheSameWayEverywhere) {
+  const struct {
+    int angle;
+    int lean;
+    std::size_t points;
+    int maskSide;
+    i64 sum;
+  } cases[] = {{0, 0, 0, 160, 4449207934},    {90, 0, 0, 80, 273570687},
+               {180, 25, 0, 160, 3665474550}, {270, 0, 4, 160, 4141109475},
+               {0, 0, 16, 160, 4483587813},   {180, 0, 95, 160, 3722886141}};
+  for (const auto& [angle, lean, count, side, expected] : cases) {
+    const Portrait portrait{.angle = angle, .shift = {33, -41}, .noise = 30};
+    const std::vector<MaskPoint> points = portrait.landmarks(count);
+    const auto mask = test::flatPlane<u8>({side, side}, 99);
+    ASSERT_EQ(run(portrait.image(),
+                  {std::array{portrait.rect()}, std::array{angle + lean},
+                   std::array{FaceMaskLandmarkSet(points)}},
+                  mask),
+              FaceMaskOk);
+    i64 sum = 0;
+    forEachPixel(mask.size(), [&](MaskPoint p) { sum += at(mask, p) * (p.y * side + p.x + 1); });
+    EXPECT_EQ(sum, expected) << angle << " degrees, " << count << " points";
+  }
+}
+
 TEST(FaceMaskRun, LendsMasksThatLiveAsLongAsTheHandle) {
   test::TestMemory memory;
   FaceMaskHandle handle;

@@ -63,5 +63,27 @@ TEST_F(Video, MapsSkinAndDistrustsWhatIsNew) {
   EXPECT_EQ(mask.size(), (Size{640, 360}));
 }
 
+TEST(VideoMemory, AFrameReportsEveryRefusedRequestAndTheStreamGoesOn) {
+  const Portrait portrait;
+  const OwnedMaskImage image = portrait.image();
+  const std::array rects{portrait.rect()};
+  for (int request = 0;; ++request) {
+    test::TestMemory memory(request);
+    FaceMaskHandle handle;
+    if (FaceMaskCreate(&memory, handle) != FaceMaskOk) continue;
+    MaskPlaneView mask;
+    // The first frame builds the mask, the second updates it.
+    for (int frame = 0; frame < 2; ++frame) {
+      const bool refusedBefore = memory.hasRefused();
+      const auto status = FaceMaskRunTracked(*handle, image, {rects}, mask);
+      ASSERT_EQ(status, memory.hasRefused() != refusedBefore ? FaceMaskErrNoMemory : FaceMaskOk)
+          << request;
+    }
+    if (memory.hasRefused()) continue;
+    EXPECT_EQ(handle->track.slots[0].frames, 2);
+    break;
+  }
+}
+
 }  // namespace
 }  // namespace lowlux::facemask

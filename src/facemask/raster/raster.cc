@@ -58,7 +58,7 @@ void MaskRasterThreshold(ConstMask src, MaskPlaneView dst, int level, ThresholdM
 }
 
 void MaskRasterPasteMax(ConstMask raster, const Rect& rect, MaskPlaneView view, int stepBits) {
-  if (rect.empty() || raster.empty()) return;
+  if (rect.width() <= 0 || raster.empty()) return;
   const float stretch = static_cast<float>(rect.width()) / static_cast<float>(raster.width);
   const i64 step = truncateTo<i32>(static_cast<float>(1 << stepBits) / stretch);
   const Rect target = clampedInto(rect, view.size());
