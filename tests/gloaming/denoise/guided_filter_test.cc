@@ -2,6 +2,7 @@
 
 #include "denoise_support.h"
 #include "gloaming/denoise/guided/guided_passes.h"
+#include "gloaming/denoise/guided/pixel_passes.h"
 
 namespace lowlux::gloaming {
 namespace {
@@ -83,6 +84,34 @@ TEST(GuidedFilter, IsTheMeanOfLeastSquaresFits) {
         kOk);
     EXPECT_TRUE(samePlanes(image, expected, 0.51)) << guides << " guiding " << inputs;
   }
+}
+
+TEST(GuidedFilter, PassesGiveTheCovariancesOfWindows) {
+  const auto a = randomPlane<u8>(kSize, 0, 255);
+  const auto b = drawPlane<u8>(kSize, [&](int x, int y) { return a.at(x, y) / 2 + x * y % 100; });
+  const auto meanOf = [](const auto& plane) {
+    auto mean = flatPlane<float>(kSize, 0);
+    GuidedFilterBoxMean(nullptr, sharedPool(), plane, mean, kParams.radius);
+    return mean;
+  };
+  const auto momentWith = [&](Plane<u8> other) {
+    const auto products = flatPlane<u16>(kSize, 0);
+    GuidedFilterMultiplyPlanes(sharedPool(), a, other, products);
+    return meanOf(products);
+  };
+  const auto expected = [&](Plane<u8> other, double eps) {
+    return drawPlane<double>(kSize, [&](int x, int y) {
+      const double centre = windowMean(x, y, [&](int i, int j) { return a.at(i, j); });
+      return eps +
+             windowMean(x, y, [&](int i, int j) { return (a.at(i, j) - centre) * other.at(i, j); });
+    });
+  };
+
+  const auto meanA = meanOf(a), meanB = meanOf(b), mixed = momentWith(b), own = momentWith(a);
+  GuidedFilterCovariance(sharedPool(), meanA, meanB, mixed, mixed);
+  EXPECT_TRUE(samePlanes(mixed, expected(b, 0), 0.02));
+  GuidedFilterVarianceEps(sharedPool(), meanA, own, own, 7);
+  EXPECT_TRUE(samePlanes(own, expected(a, 7), 0.02));
 }
 
 TEST(GuidedFilter, ResamplesAboutTheCentresOfSamples) {

@@ -1,5 +1,7 @@
 #include "gloaming/denoise/filters/local_filters.h"
 
+#include <numeric>
+
 #include "denoise_support.h"
 
 namespace lowlux::gloaming {
@@ -33,6 +35,15 @@ void expectObviousMediansAndMeans(Size size) {
                              return sizeof(T) == 1
                                         ? (sum * ((1 << 22) / values.size()) + (1 << 21)) >> 22
                                         : sum * ((1 << 20) / values.size()) >> 20;
+                           })));
+  }
+
+  if constexpr (sizeof(T) == 1) {
+    const auto sums = flatPlane<u16>(size, 0);
+    BoxSumPlaneParallel(nullptr, sharedPool(), src, sums);
+    EXPECT_TRUE(samePlanes(sums, drawPlane<u16>(size, [&](int x, int y) {
+                             const std::vector<int> values = around(x, y, 3, 3);
+                             return std::reduce(values.begin(), values.end());
                            })));
   }
 

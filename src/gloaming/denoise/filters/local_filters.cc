@@ -90,6 +90,15 @@ void BoxMeanParallel(MemoryManager* memory, ThreadPool* pool, ConstPlane<T> src,
   });
 }
 
+void BoxSumPlaneParallel(MemoryManager* memory, ThreadPool* pool, ConstPlane<u8> src,
+                         Plane<u16> sums, int radius) {
+  if (src.empty()) return;
+  forBands(pool, src.height, [&](Range rows) {
+    WindowSums<u8, u16> windows(memory, src, {radius, radius}, rows.begin);
+    for (int y = rows.begin; y < rows.end; ++y) windows.next(sums.row(y));
+  });
+}
+
 Result Filter3x3Parallel(MemoryManager* memory, ThreadPool* pool, ConstPlane<u8> src, Plane<u8> dst,
                          int channels) {
   if (!src.data || !dst.data || channels < 1 || src.width / channels < 3 || src.height < 3) {

@@ -30,6 +30,10 @@ void BoxMeanParallel(MemoryManager* memory, ThreadPool* pool, ConstPlane<T> src,
 inline constexpr auto& BoxMeanParallel8 = BoxMeanParallel<u8>;
 inline constexpr auto& BoxMeanParallel10 = BoxMeanParallel<u16>;
 
+// The sum of such a square, which fits up to a radius of 7.
+void BoxSumPlaneParallel(MemoryManager* memory, ThreadPool* pool, ConstPlane<u8> src,
+                         Plane<u16> sums, int radius = 3);
+
 // [1 2 1] x [1 2 1] / 16 with mirrored edges, on each of `channels` interleaved channels; the
 // widths count samples. kInvalidArgument for a null plane or one under 3 x 3 pixels.
 Result Filter3x3Parallel(MemoryManager* memory, ThreadPool* pool, ConstPlane<u8> src, Plane<u8> dst,

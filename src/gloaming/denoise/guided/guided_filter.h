@@ -27,11 +27,11 @@ struct GuidedFilterParams {
 constexpr GuidedFilterParams GuidedFilterDefaults() { return {}; }
 
 struct GuidedFilterContext {
-  // What is known of one channel of the guide.
-  struct Channel {
-    OwnedPlane<u8> full;
-    OwnedPlane<u8> reduced;
-    OwnedPlane<float> mean;
+  // What is known of each channel of an image.
+  struct Channels {
+    std::array<OwnedPlane<u8>, 3> full;
+    std::array<OwnedPlane<u8>, 3> reduced;
+    std::array<OwnedPlane<float>, 3> mean;
   };
 
   MemoryManager* memory = nullptr;
@@ -39,7 +39,7 @@ struct GuidedFilterContext {
   int radius = 0;  // at the reduced size
   int guideChannels = 0;
   int inputChannels = 0;
-  std::array<Channel, 3> guide{};
+  Channels guide{};
   // The upper triangle of the inverse of the channels' covariances, row by row.
   std::array<OwnedPlane<float>, 6> inverse{};
 };

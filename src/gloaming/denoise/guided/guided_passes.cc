@@ -7,6 +7,16 @@
 namespace lowlux::gloaming {
 namespace {
 
+template <typename T>
+void integerBoxMean(MemoryManager* memory, ThreadPool* pool, ConstPlane<T> src, Plane<float> dst,
+                    int radius) {
+  const Window window{radius, radius};
+  forBands(pool, src.height, [&](Range rows) {
+    WindowSums<T, i32> sums(memory, src, window, rows.begin);
+    for (int y = rows.begin; y < rows.end; ++y) sums.next(dst.row(y), BoxMean<float>(window));
+  });
+}
+
 // Keeps, for each column, the sum of everything to its left in the window's rows.
 void floatBoxMeanBand(MemoryManager* memory, ConstPlane<float> src, Plane<float> dst, int radius,
                       Range rows) {
@@ -78,11 +88,12 @@ void resample(MemoryManager* memory, ThreadPool* pool, ConstPlane<T> src, Plane<
 
 void GuidedFilterBoxMean(MemoryManager* memory, ThreadPool* pool, ConstPlane<u8> src,
                          Plane<float> dst, int radius) {
-  const Window window{radius, radius};
-  forBands(pool, src.height, [&](Range rows) {
-    WindowSums<u8, i32> sums(memory, src, window, rows.begin);
-    for (int y = rows.begin; y < rows.end; ++y) sums.next(dst.row(y), BoxMean<float>(window));
-  });
+  integerBoxMean<u8>(memory, pool, src, dst, radius);
+}
+
+void GuidedFilterBoxMean(MemoryManager* memory, ThreadPool* pool, ConstPlane<u16> src,
+                         Plane<float> dst, int radius) {
+  integerBoxMean<u16>(memory, pool, src, dst, radius);
 }
 
 // The sums start anew in each band, so this cut is part of the result.

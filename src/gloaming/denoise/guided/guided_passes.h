@@ -10,6 +10,8 @@ namespace lowlux::gloaming {
 // The mean of a square of 2 x radius + 1, into another plane of the same size.
 void GuidedFilterBoxMean(MemoryManager* memory, ThreadPool* pool, ConstPlane<u8> src,
                          Plane<float> dst, int radius);
+void GuidedFilterBoxMean(MemoryManager* memory, ThreadPool* pool, ConstPlane<u16> src,
+                         Plane<float> dst, int radius);
 void GuidedFilterBoxMean(MemoryManager* memory, ThreadPool* pool, ConstPlane<float> src,
                          Plane<float> dst, int radius);
 

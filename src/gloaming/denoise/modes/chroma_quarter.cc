@@ -3,7 +3,6 @@
 #include <array>
 
 #include "gloaming/denoise/bands.h"
-#include "gloaming/denoise/resample/block_resample.h"
 #include "gloaming/denoise/resample/levels.h"
 #include "kernels/binomial.h"
 
@@ -105,6 +104,20 @@ void filterAlong(ThreadPool* pool, const Taps& taps, Point<int> direction, Const
 
 }  // namespace
 
+void QuarterDownscale(ThreadPool* pool, const ImageRecord& src, Plane<u8> luma, Plane<u8> pairs) {
+  forBands(pool, luma.height,
+           [&](Range rows) { binomialRows<5, 4>(lumaOf(src), luma, rows, kRepeatedBorders); });
+  PyramidReduceLevel(pool, chromaOf(src), pairs, 2);
+}
+
+void ChromaQuarterFilter(MemoryManager* memory, ThreadPool* pool, ConstPlane<u8> luma,
+                         ConstPlane<u8> pairs, Plane<u8> dst, int strength) {
+  const OwnedPlane<u8> halfway(memory, pairs.size());
+  const Taps taps(memory, std::max(strength, 0));
+  filterAlong(pool, taps, {1, 0}, luma, pairs, halfway);
+  filterAlong(pool, taps, {0, 1}, luma, halfway, dst);
+}
+
 Result ChromaDenoiseQuarter(MemoryManager* memory, ThreadPool* pool, const ImageRecord& src,
                             const ImageRecord& dst, int strength) {
   const Size quarter{src.i32Width / 4, src.i32Height / 4};
@@ -112,15 +125,9 @@ Result ChromaDenoiseQuarter(MemoryManager* memory, ThreadPool* pool, const Image
 
   const OwnedPlane<u8> luma(memory, quarter);
   const OwnedPlane<u8> pairs(memory, {2 * quarter.width, quarter.height});
-  const OwnedPlane<u8> halfway(memory, pairs.size());
-  forBands(pool, luma.height,
-           [&](Range rows) { binomialRows<5, 4>(lumaOf(src), luma, rows, kRepeatedBorders); });
-  PyramidReduceLevel(pool, chromaOf(src), pairs, 2);
-
-  const Taps taps(memory, std::max(strength, 0));
-  filterAlong(pool, taps, {1, 0}, luma, pairs, halfway);
-  filterAlong(pool, taps, {0, 1}, luma, halfway, pairs);
-  UpscaleBackParallel(pool, pairs, chromaOf(dst));
+  QuarterDownscale(pool, src, luma, pairs);
+  ChromaQuarterFilter(memory, pool, luma, pairs, pairs, strength);
+  ChromaUpsample2xParallel(pool, pairs, chromaOf(dst));
   return kOk;
 }
 

@@ -3,6 +3,7 @@
 #pragma once
 
 #include "base/image.h"
+#include "gloaming/denoise/resample/block_resample.h"
 #include "threadpool/thread_pool.h"
 
 namespace lowlux::gloaming {
@@ -13,5 +14,12 @@ namespace lowlux::gloaming {
 [[nodiscard]] Result ChromaDenoiseQuarter(MemoryManager* memory, ThreadPool* pool,
                                           const ImageRecord& src, const ImageRecord& dst,
                                           int strength);
+
+// Its steps. They work on luma and chroma pairs with a quarter of the image's pixels each way.
+void QuarterDownscale(ThreadPool* pool, const ImageRecord& src, Plane<u8> luma, Plane<u8> pairs);
+// `dst` may be `pairs`.
+void ChromaQuarterFilter(MemoryManager* memory, ThreadPool* pool, ConstPlane<u8> luma,
+                         ConstPlane<u8> pairs, Plane<u8> dst, int strength);
+inline constexpr auto& ChromaUpsample2xParallel = UpscaleBackParallel;
 
 }  // namespace lowlux::gloaming
