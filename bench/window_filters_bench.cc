@@ -71,8 +71,8 @@ BENCHMARK(minMaxFilter) {
     const auto src = photoPlane(size);
     const OwnedPlane<u8> dst(memory(), size);
     const Timing dilate = measureDilate(src, dst, radius);
-    for (const auto filter : {minFilter, maxFilter}) {
-      report(measure(label(filter == minFilter ? "minFilter" : "maxFilter", radius, size),
+    for (const auto filter : {minFilterU8, maxFilterU8}) {
+      report(measure(label(filter == minFilterU8 ? "minFilterU8" : "maxFilterU8", radius, size),
                      [&, radius = radius] { filter(memory(), src, dst, radius); }),
              dilate, 2);
     }

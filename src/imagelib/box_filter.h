@@ -1,7 +1,8 @@
 // Filters over a window of (2 * xRadius + 1) x (2 * yRadius + 1) samples, with the plane's edge
 // repeated outward. A yRadius below 1 means xRadius. `dst` has the size of `src` and may be `src`.
 // A window that is not smaller than the plane in both directions is logged, and nothing is written.
-// For means row by row, without a plane to hold them, see window_sums.h.
+// The two passes (boxFilterColumnPass, then boxSumRowsToU8 or boxSumRowsToS32) run as one, row by
+// row: WindowSums in kernels/window_sums.h gives them without a plane to hold the means.
 #pragma once
 
 #include "base/memory/memory_manager.h"
@@ -10,18 +11,20 @@
 
 namespace lowlux::wicken {
 
-// The window's mean, rounded to the nearest. The sum of a window must fit an i32.
+// boxFilterU8 and boxFilterS32: the window's mean, rounded to the nearest. The sum of a window must
+// fit an i32.
 void boxFilter(MemoryManager* memory, ConstPlane<u8> src, Plane<u8> dst, int xRadius,
                int yRadius = 0);
 void boxFilter(MemoryManager* memory, ConstPlane<i32> src, Plane<i32> dst, int xRadius,
                int yRadius = 0);
 
-// The window's mean. `parts` (1 to kParts) decides where the running sums of a large plane start
-// afresh, and with that the last bits; 1 keeps the work on the calling thread.
+// boxFilterF32: the window's mean. `parts` (1 to kParts) decides where the running sums of a large
+// plane start afresh, and with that the last bits; 1 keeps the work on the calling thread.
 void boxFilter(MemoryManager* memory, ConstPlane<float> src, Plane<float> dst, int xRadius,
                int yRadius = 0, int parts = kParts);
 
-// Up to four box filters, in place, that approximate a Gaussian of deviation sigma / 3.
+// gaussianBlurU8 and gaussianBlurS32: up to four box filters, in place, that approximate a Gaussian
+// of deviation sigma / 3.
 void gaussianBlur(MemoryManager* memory, Plane<u8> plane, int sigma);
 void gaussianBlur(MemoryManager* memory, Plane<i32> plane, int sigma);
 
@@ -32,7 +35,7 @@ struct ThresholdFill {
 inline constexpr ThresholdFill kGrownMask{255, 0};
 inline constexpr ThresholdFill kGrownMaskInverted{0, 255};
 
-// Tells for each window whether it holds a sample other than 0.
+// Tells for each window whether it holds a sample other than 0. Also boxFilterThresholdB.
 void boxFilterThreshold(MemoryManager* memory, ConstPlane<u8> src, Plane<u8> dst,
                         ThresholdFill fill, int xRadius, int yRadius = 0);
 

@@ -26,7 +26,7 @@ inline void uniteMask(Plane<u8> mask, ConstPlane<u8> other) {
 }
 
 // Rounds up, so that a full mask becomes the full weight, 128.
-inline void halveValues(Plane<u8> mask) {
+inline void halvePlane(Plane<u8> mask) {
   mapSamples(
       mask, [](u8 a) { return (a + 1) >> 1; }, mask);
 }

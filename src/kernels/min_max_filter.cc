@@ -53,11 +53,11 @@ void extremumFilter(MemoryManager* memory, ConstPlane<u8> src, Plane<u8> dst, in
 
 }  // namespace
 
-void minFilter(MemoryManager* memory, ConstPlane<u8> src, Plane<u8> dst, int radius) {
+void minFilterU8(MemoryManager* memory, ConstPlane<u8> src, Plane<u8> dst, int radius) {
   extremumFilter(memory, src, dst, radius, [](u8 a, u8 b) { return std::min(a, b); });
 }
 
-void maxFilter(MemoryManager* memory, ConstPlane<u8> src, Plane<u8> dst, int radius) {
+void maxFilterU8(MemoryManager* memory, ConstPlane<u8> src, Plane<u8> dst, int radius) {
   extremumFilter(memory, src, dst, radius, [](u8 a, u8 b) { return std::max(a, b); });
 }
 

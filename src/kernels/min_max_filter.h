@@ -7,7 +7,7 @@
 
 namespace lowlux {
 
-void minFilter(MemoryManager* memory, ConstPlane<u8> src, Plane<u8> dst, int radius);
-void maxFilter(MemoryManager* memory, ConstPlane<u8> src, Plane<u8> dst, int radius);
+void minFilterU8(MemoryManager* memory, ConstPlane<u8> src, Plane<u8> dst, int radius);
+void maxFilterU8(MemoryManager* memory, ConstPlane<u8> src, Plane<u8> dst, int radius);
 
 }  // namespace lowlux

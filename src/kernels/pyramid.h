@@ -1,6 +1,7 @@
 // The two steps between the levels of a pyramid. A coarse plane has its fine plane's size halved,
 // and its sample (x, y) sits on the fine sample (2x, 2y). Every kernel also comes as one row, for
-// callers that work in bands and never hold a whole level.
+// callers that work in bands and never hold a whole level. A name that ends in its sample's bits,
+// such as pyramidReduce32 or pyramidExpand16, is the template of that name for i32 or i16.
 #pragma once
 
 #include <algorithm>

@@ -13,7 +13,7 @@ TEST(MaskOps, ArithmeticSaturates) {
   EXPECT_TRUE(samePlanes(mask, row({1, 200, 255, 255})));
   subtractMask(mask, row({2, 199, 1, 0}).view());
   EXPECT_TRUE(samePlanes(mask, row({0, 1, 254, 255})));
-  halveValues(mask);
+  halvePlane(mask);
   EXPECT_TRUE(samePlanes(mask, row({0, 1, 127, 128})));
   uniteMask(mask, row({5, 0, 200, 127}).view());
   EXPECT_TRUE(samePlanes(mask, row({5, 1, 200, 128})));

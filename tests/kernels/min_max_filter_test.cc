@@ -27,11 +27,11 @@ TEST(MinMaxFilter, GivesTheExtremumOfTheClippedWindow) {
     test::TestMemory memory;
     const auto src = test::randomPlane<u8>(size, 0, 255);
     const auto dst = test::flatPlane<u8>(size, 0, 5);
-    minFilter(&memory, src, dst, radius);
+    minFilterU8(&memory, src, dst, radius);
     EXPECT_TRUE(samePlanes(dst, obviousExtrema(src, radius, std::less())));
 
     const auto maxima = obviousExtrema(src, radius, std::greater());
-    maxFilter(&memory, src, src, radius);
+    maxFilterU8(&memory, src, src, radius);
     EXPECT_TRUE(samePlanes(src, maxima));
   }
 }
@@ -39,9 +39,9 @@ TEST(MinMaxFilter, GivesTheExtremumOfTheClippedWindow) {
 TEST(MinMaxFilter, WritesNothingWithoutARadiusOrAPlane) {
   const auto src = test::flatPlane<u8>({4, 4}, 9);
   const auto dst = test::flatPlane<u8>({4, 4}, 5);
-  minFilter(nullptr, src, dst, 0);
-  maxFilter(nullptr, src, dst, -1);
-  maxFilter(nullptr, src.crop({0, 0, 0, 4}), dst.crop({0, 0, 0, 4}), 1);
+  minFilterU8(nullptr, src, dst, 0);
+  maxFilterU8(nullptr, src, dst, -1);
+  maxFilterU8(nullptr, src.crop({0, 0, 0, 4}), dst.crop({0, 0, 0, 4}), 1);
   EXPECT_TRUE(samePlanes(dst, test::flatPlane<u8>({4, 4}, 5)));
 }
 

@@ -11,7 +11,7 @@ inline constexpr int kFullWeight = 128;
 // From this weight on a frame replaces what is below.
 inline constexpr int kReplacingWeight = 127;
 
-// One byte over another, truncated.
+// One byte over another, truncated: a step of blendValueY and of blendValueC alike.
 constexpr u16 blendValue(u16 below, u16 value, u16 weight) {
   const u16 share = weight < kReplacingWeight ? weight : kFullWeight;
   return static_cast<u16>(kFullWeight * below + share * (value - below)) / kFullWeight;

@@ -28,6 +28,7 @@ GuideCoefs fitGuideCoefs(MemoryManager* memory, ConstPlane<u8> luma, ConstPlane<
 // Those columns of row y of an i16 or i32 plane enlarged S = 2^shift times, bilinear and rounded.
 // Rows S r .. S r + S - 1 go from row r - 1 toward row r, but the first and the last row stand
 // alone. From the last column on, the value before it repeats. A shift of 0 is a plain copy.
+// These are interpolateCoefRowS16 and interpolateCoefRowS32.
 template <typename T>
 void interpolateCoefRow(ConstPlane<T> coefs, int shift, int y, Range columns, T* row);
 

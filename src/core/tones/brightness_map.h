@@ -18,7 +18,8 @@ BrightnessLut buildHistogramMatchLut(const LumaHistogram& frame, const LumaHisto
 
 // For registered planes of one size, not empty: maps each value of `from` to what the same pixels
 // show in `to`, undisturbed by a minority that moved. Entries stay within the range of `to`. Errors
-// up to 3 are free and ties go up, so a plane without noise is mapped 3 too high.
+// up to 3 are free and ties go up, so a plane without noise is mapped 3 too high. This is all of
+// buildJointMapping, too.
 BrightnessLut buildBrightnessMapLut(ConstPlane<u8> from, ConstPlane<u8> to);
 
 }  // namespace lowlux

@@ -68,8 +68,8 @@ void MaskRasterClosePadded(MemoryManager* memory, MaskPlaneView mask, int radius
   if (mask.empty()) return;
   const OwnedPlane<u8> padded(memory, {mask.width + 2 * radius, mask.height + 2 * radius});
   padPlane(mask, padded.view(), {radius, radius}, Border::kConstant);
-  maxFilter(memory, padded, padded, radius);
-  minFilter(memory, padded, padded, radius);
+  maxFilterU8(memory, padded, padded, radius);
+  minFilterU8(memory, padded, padded, radius);
   copyPlane(padded.crop(interiorOf(padded.size(), radius)), mask);
 }
 

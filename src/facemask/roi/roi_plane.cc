@@ -87,12 +87,12 @@ FaceMaskStatus MaskRoiPlaneShift(MemoryManager* memory, MaskRoiPlane& plane, Mas
 
 FaceMaskStatus MaskRoiPlaneMaxFilter(MemoryManager* memory, const MaskRoiPlane& src,
                                      MaskRoiPlane& dst, int size) {
-  return filterSquares(memory, src, dst, size / 2, maxFilter);
+  return filterSquares(memory, src, dst, size / 2, maxFilterU8);
 }
 
 FaceMaskStatus MaskRoiPlaneMinFilter(MemoryManager* memory, const MaskRoiPlane& src,
                                      MaskRoiPlane& dst, int size) {
-  return filterSquares(memory, src, dst, size / 2, minFilter);
+  return filterSquares(memory, src, dst, size / 2, minFilterU8);
 }
 
 FaceMaskStatus MaskRoiPlaneErodeCross(MemoryManager* memory, ConstMask src, MaskPlaneView dst,

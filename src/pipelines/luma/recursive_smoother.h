@@ -66,6 +66,7 @@ class RecursiveSmoother {
  private:
   static constexpr int kBandRows = 64;
 
+  // A band fits the cache as it is; the tiles of transposePlane would only slow it.
   static void transpose(ConstPlane<i32> src, Plane<i32> dst) {
     for (int y = 0; y < dst.height; ++y) {
       for (int x = 0; x < dst.width; ++x) dst.at(x, y) = src.at(y, x);

@@ -67,7 +67,7 @@ void buildFrameMasks(Capture& capture) {
       givePersonToReference(capture.hasPerson ? capture.faceMask : capture.nnMask,
                             k == capture.refIndex, mask);
     }
-    halveValues(mask);
+    halvePlane(mask);
     capture.frames[k].frameMask = std::move(mask);
   });
   if (protectsPerson && capture.hasPerson) {

@@ -1,5 +1,5 @@
 // The mask refiner's conversion from full-range BT.601 YUV to RGB. It rounds each chroma term by
-// itself, and so differs by a level here and there from core/colour.h.
+// itself, and so differs by a level here and there from kernels/colour.h.
 #pragma once
 
 #include "base/image.h"

@@ -88,8 +88,8 @@ RefineMaps prepareRefineMaps(MemoryManager* memory, const ImageRecord& picture) 
     for (int y = rows.begin; y < rows.end; ++y) sampleMapRow(picture, maps, y);
   });
   const int radius = (size.height + 60) / 120;
-  minFilter(memory, maps.lowest, maps.lowest, radius);
-  maxFilter(memory, maps.highest, maps.highest, radius);
+  minFilterU8(memory, maps.lowest, maps.lowest, radius);
+  maxFilterU8(memory, maps.highest, maps.highest, radius);
   return maps;
 }
 

@@ -26,7 +26,7 @@ inline Label labelAt(ConstPlane<u8> mask, Point<float> position, Size image) {
 
 // Widens a mask by one sample all round.
 inline void Max3x3Padded(MemoryManager* memory, ConstPlane<u8> src, Plane<u8> dst) {
-  maxFilter(memory, src, dst, 1);
+  maxFilterU8(memory, src, dst, 1);
 }
 inline void Max3x3InPlace(MemoryManager* memory, Plane<u8> mask) {
   Max3x3Padded(memory, mask, mask);

@@ -13,7 +13,7 @@ void MaskMorphParallel8(MemoryManager* memory, ThreadPool* pool, ConstPlane<u8> 
   const u8 leastSet = dilates ? 1 : 255;
   mapSamples(
       dst, [leastSet](u8 value) { return value >= leastSet ? 255 : 0; }, src);
-  (dilates ? maxFilter : minFilter)(memory, dst, dst, radius);
+  (dilates ? maxFilterU8 : minFilterU8)(memory, dst, dst, radius);
 }
 
 }  // namespace lowlux::gloaming

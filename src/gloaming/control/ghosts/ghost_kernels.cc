@@ -21,13 +21,13 @@ void AbsDiffClampParallel8(ThreadPool* pool, ConstPlane<u8> a, ConstPlane<u8> b,
 
 void Max5x5Parallel8(MemoryManager* memory, ThreadPool* pool, ConstPlane<u8> src, Plane<u8> dst) {
   const LentPool lent(pool);
-  maxFilter(memory, src, dst, 2);
+  maxFilterU8(memory, src, dst, 2);
 }
 
 void Max3x3PlaneParallel8(MemoryManager* memory, ThreadPool* pool, ConstPlane<u8> src,
                           Plane<u8> dst) {
   const LentPool lent(pool);
-  maxFilter(memory, src, dst, 1);
+  maxFilterU8(memory, src, dst, 1);
   for (int y = 0; y < dst.height; ++y) {
     extendRow(dst.row(y) + 1, dst.width - 2, 1, 1, Border::kRepeat);
   }
