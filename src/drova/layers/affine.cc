@@ -2,7 +2,7 @@
 
 #include <cmath>
 
-#include "drova/layers/filter_task.h"
+#include "drova/layers/windows/filter_task.h"
 #include "nn/dense.h"
 
 namespace lowlux::drova {

@@ -1,7 +1,7 @@
 // Layers that change the size of a map's planes.
 #pragma once
 
-#include "drova/layers/pooling.h"
+#include "drova/layers/windows/pooling.h"
 
 namespace lowlux::drova {
 

@@ -6,14 +6,14 @@
 
 #include "drova/layers/activation.h"
 #include "drova/layers/affine.h"
-#include "drova/layers/convolution.h"
-#include "drova/layers/deconvolution.h"
 #include "drova/layers/detection.h"
 #include "drova/layers/eltwise.h"
 #include "drova/layers/enlargement.h"
 #include "drova/layers/input.h"
 #include "drova/layers/layout.h"
 #include "drova/layers/normalisation.h"
+#include "drova/layers/windows/convolution.h"
+#include "drova/layers/windows/deconvolution.h"
 
 namespace lowlux::drova {
 

@@ -2,7 +2,7 @@
 
 #include <cstdlib>
 
-#include "kernels/line_weights.h"
+#include "gloaming/denoise/line_weights.h"
 
 namespace lowlux::gloaming {
 

@@ -4,9 +4,9 @@
 
 #include <functional>
 
+#include "gloaming/denoise/detail.h"
 #include "gloaming/denoise/modes/detail_boost.h"
 #include "gloaming/threaded/stage.h"
-#include "kernels/detail.h"
 
 namespace lowlux::gloaming {
 

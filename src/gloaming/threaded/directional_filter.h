@@ -3,8 +3,8 @@
 
 #include <array>
 
+#include "gloaming/denoise/line_weights.h"
 #include "gloaming/threaded/stage.h"
-#include "kernels/line_weights.h"
 
 namespace lowlux::gloaming {
 

@@ -1,7 +1,7 @@
 #include "gloaming/threaded/line_kernels.h"
 
+#include "gloaming/denoise/line_weights.h"
 #include "kernels/border.h"
-#include "kernels/line_weights.h"
 
 namespace lowlux::gloaming {
 namespace {

@@ -53,7 +53,7 @@ class StageContext {
   const int bandCount_;
 };
 
-// What is known of the lines through each pixel; see kernels/line_weights.h.
+// What is known of the lines through each pixel; see gloaming/denoise/line_weights.h.
 struct LinePlanes {
   Plane<i16> weights;
   Plane<i16> means;

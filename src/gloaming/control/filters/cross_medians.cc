@@ -1,7 +1,7 @@
 #include "gloaming/control/filters/cross_medians.h"
 
 #include "base/owned_plane.h"
-#include "kernels/cross_median.h"
+#include "gloaming/control/filters/cross_median_rows.h"
 #include "threadpool/row_bands.h"
 
 namespace lowlux::gloaming {

@@ -1,7 +1,7 @@
 #include "gloaming/control/ghosts/ghost_warps.h"
 
+#include "gloaming/control/bilinear_q8.h"
 #include "gloaming/control/merge/warp_sampling.h"
-#include "kernels/bilinear_q8.h"
 
 namespace lowlux::gloaming {
 namespace {

@@ -1,6 +1,6 @@
 #include "gloaming/control/merge/warp_sampling.h"
 
-#include "kernels/bilinear_q8.h"
+#include "gloaming/control/bilinear_q8.h"
 
 namespace lowlux::gloaming {
 namespace {

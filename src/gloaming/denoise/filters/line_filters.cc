@@ -1,7 +1,7 @@
 #include "gloaming/denoise/filters/line_filters.h"
 
 #include "gloaming/denoise/bands.h"
-#include "kernels/line_weights.h"
+#include "gloaming/denoise/line_weights.h"
 
 namespace lowlux::gloaming {
 namespace {

@@ -1,6 +1,6 @@
 // Filters that look along four lines through each pixel and smooth along the calm ones; see
-// kernels/line_weights.h. A strength is the variance, in levels squared, that counts as half
-// structure. All planes of a call have one size.
+// gloaming/denoise/line_weights.h. A strength is the variance, in levels squared, that counts as
+// half structure. All planes of a call have one size.
 #pragma once
 
 #include "gloaming/denoise/resample/levels.h"

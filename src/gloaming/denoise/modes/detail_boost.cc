@@ -1,11 +1,11 @@
 #include "gloaming/denoise/modes/detail_boost.h"
 
 #include "gloaming/denoise/bands.h"
+#include "gloaming/denoise/detail.h"
 #include "gloaming/denoise/filters/line_filters.h"
 #include "gloaming/denoise/filters/range_filters.h"
 #include "gloaming/denoise/sample_depth.h"
 #include "kernels/byte_pair.h"
-#include "kernels/detail.h"
 #include "kernels/enlarge.h"
 
 namespace lowlux::gloaming {

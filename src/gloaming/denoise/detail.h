@@ -7,7 +7,7 @@
 #include "kernels/byte_pair.h"
 #include "kernels/pyramid.h"
 
-namespace lowlux {
+namespace lowlux::gloaming {
 
 // out[x] = code(sample - its 5 x 5 binomial mean) for row y of `src`, whose edges repeat.
 // `meanRow` is scratch, and may be `out`.
@@ -41,4 +41,4 @@ struct DetailGain {
   }
 };
 
-}  // namespace lowlux
+}  // namespace lowlux::gloaming

@@ -3,8 +3,8 @@
 #include <optional>
 
 #include "drova/execution.h"
-#include "drova/layers/filter_task.h"
 #include "drova/layers/framework.h"
+#include "drova/layers/windows/filter_task.h"
 
 namespace lowlux::drova {
 

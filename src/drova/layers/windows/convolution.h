@@ -1,7 +1,7 @@
 #pragma once
 
 #include "drova/execution.h"
-#include "drova/layers/filter_task.h"
+#include "drova/layers/windows/filter_task.h"
 
 namespace lowlux::drova {
 

@@ -8,7 +8,7 @@
 #include "kernels/border.h"
 #include "kernels/median.h"
 
-namespace lowlux {
+namespace lowlux::gloaming {
 
 template <typename T>
 T medianOf(T a, T b, T c, T d, T e) {
@@ -50,4 +50,4 @@ void crossMedianRows(MemoryManager* memory, ConstPlane<T> src, Plane<T> dst, Ran
   }
 }
 
-}  // namespace lowlux
+}  // namespace lowlux::gloaming

@@ -1,4 +1,4 @@
-#include "drova/layers/pooling.h"
+#include "drova/layers/windows/pooling.h"
 
 #include <cmath>
 

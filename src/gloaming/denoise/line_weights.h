@@ -7,7 +7,7 @@
 
 #include "base/geometry.h"
 
-namespace lowlux {
+namespace lowlux::gloaming {
 
 inline constexpr int kFullLineWeight = 128;
 
@@ -39,4 +39,4 @@ constexpr int blendByStructure(int sample, int smoothed, int structure) {
   return (kept * sample + (kFullLineWeight - kept) * smoothed + kFullLineWeight / 2) >> 7;
 }
 
-}  // namespace lowlux
+}  // namespace lowlux::gloaming

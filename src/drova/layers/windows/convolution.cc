@@ -1,4 +1,4 @@
-#include "drova/layers/convolution.h"
+#include "drova/layers/windows/convolution.h"
 
 #include <optional>
 

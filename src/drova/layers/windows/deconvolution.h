@@ -2,8 +2,8 @@
 #pragma once
 
 #include "drova/execution.h"
-#include "drova/layers/filter_task.h"
 #include "drova/layers/framework.h"
+#include "drova/layers/windows/filter_task.h"
 #include "nn/deconvolution.h"
 
 namespace lowlux::drova {

@@ -1,8 +1,8 @@
-#include "drova/layers/deconvolution.h"
+#include "drova/layers/windows/deconvolution.h"
 
 #include <vector>
 
-#include "drova/layers/convolution.h"
+#include "drova/layers/windows/convolution.h"
 
 namespace lowlux::drova {
 namespace {

@@ -8,7 +8,7 @@
 
 #include "base/plane.h"
 
-namespace lowlux {
+namespace lowlux::gloaming {
 
 inline constexpr int kQ8One = 256;
 
@@ -74,4 +74,4 @@ void sampleShiftedSquare(Plane<const T> plane, Point<i32> position, Out* out, in
   for (int y = 0; y < kSide; ++y) std::copy_n(square + y * kSamples, kSamples, out + y * outPitch);
 }
 
-}  // namespace lowlux
+}  // namespace lowlux::gloaming
