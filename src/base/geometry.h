@@ -70,4 +70,14 @@ struct Rect {
   friend constexpr bool operator==(const Rect&, const Rect&) = default;
 };
 
+// The pixels at least `margin` from every edge.
+constexpr Rect interiorOf(Size size, int margin) {
+  return {margin, margin, size.width - margin, size.height - margin};
+}
+
+// The Rect of a box whose right and bottom are its last column and row.
+constexpr Rect exclusive(const Rect& box) {
+  return {box.left, box.top, box.right + 1, box.bottom + 1};
+}
+
 }  // namespace lowlux

@@ -5,6 +5,9 @@ namespace lowlux {
 // Writes one diagnostic line to standard output; the newline is added.
 [[gnu::format(printf, 1, 2)]] void printLine(const char* format, ...);
 
+// For %p.
+inline const void* address(const void* pointer) { return pointer; }
+
 namespace wicken {
 
 // Logs a failed check and returns: a camera process is never ended.

@@ -33,8 +33,9 @@ struct Plane {
 
   T* row(int y) const { return data + std::ptrdiff_t{y} * pitch; }
   T& at(int x, int y) const { return row(y)[x]; }
-  // Rows above and below the plane repeat its edge.
+  // Outside the plane, its edge repeats.
   T* clampedRow(int y) const { return row(std::clamp(y, 0, height - 1)); }
+  T& clampedAt(int x, int y) const { return clampedRow(y)[std::clamp(x, 0, width - 1)]; }
 
   Size size() const { return {width, height}; }
   bool empty() const { return width <= 0 || height <= 0; }

@@ -1,6 +1,7 @@
 // The engine's results, and how it reports them.
 #pragma once
 
+#include "base/log.h"
 #include "base/result.h"
 
 namespace lowlux::drova {
@@ -28,8 +29,5 @@ inline constexpr Result DROVA_ERR_TOO_MANY_TASKS = 0x1015;
 [[gnu::format(printf, 2, 3)]] Result fail(Result code, const char* format, ...);
 // Passes a result on. A failure is logged, with the code as the format's one argument.
 Result logged(Result result, const char* format = "%x \n");
-
-// For %p.
-inline const void* address(const void* pointer) { return pointer; }
 
 }  // namespace lowlux::drova

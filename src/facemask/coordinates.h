@@ -33,10 +33,6 @@ constexpr Rect clampedInto(const Rect& rect, Size size) {
 }
 constexpr Rect clippedTo(const Rect& rect, Size size) { return rect.intersected(Rect::of(size)); }
 
-// The pixels at least `margin` from the border.
-constexpr Rect interiorOf(Size size, int margin) {
-  return {margin, margin, size.width - margin, size.height - margin};
-}
 constexpr Rect squareAround(MaskPoint centre, int radius) {
   return {centre.x - radius, centre.y - radius, centre.x + radius + 1, centre.y + radius + 1};
 }
@@ -59,9 +55,6 @@ constexpr Rect boxOf(std::span<const MaskPoint> points) {
   Rect box = boxAt(points.front());
   for (const MaskPoint point : points) box = widened(box, point);
   return box;
-}
-constexpr Rect exclusive(const Rect& box) {
-  return {box.left, box.top, box.right + 1, box.bottom + 1};
 }
 
 constexpr MaskPoint operator/(MaskPoint point, int divisor) {

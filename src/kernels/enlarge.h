@@ -15,12 +15,6 @@ constexpr T midpointOf(T a, T b) {
   return static_cast<T>((a + b + 1) >> 1);
 }
 
-// For a fine plane of any height.
-template <typename T>
-CoarseRows<T> rowsAround(int fineY, ConstPlane<T> coarse) {
-  return {coarse.clampedRow(fineY / 2), coarse.clampedRow((fineY + 1) / 2)};
-}
-
 // fine[x] = combine(base[x], X[x]), where X takes midpoints along the rows and then between them,
 // so that a cell's centre is rounded twice. `fine` may be `base`.
 template <typename T, typename Combine>
@@ -46,7 +40,7 @@ void combineWithMidpoints(CoarseRows<T> coarse, int coarseWidth, const T* base, 
 template <typename T>
 void enlargeByMidpoints(ConstPlane<T> coarse, Plane<T> fine, Range rows) {
   for (int y = rows.begin; y < rows.end; ++y) {
-    combineWithMidpoints(rowsAround<T>(y, coarse), coarse.width, fine.row(y), fine.row(y),
+    combineWithMidpoints(coarseRowsOf<T>(y, coarse), coarse.width, fine.row(y), fine.row(y),
                          fine.width, [](T, T enlarged) { return enlarged; });
   }
 }
@@ -59,7 +53,7 @@ void enlargePairs(ConstPlane<T> coarse, Plane<T> fine, Range rows) {
   const int cells = std::min(fine.width / 4, last + 1);
   const int lastPairedRow = std::max(roundDown(fine.height, 2) - 1, 0);
   for (int y = rows.begin; y < rows.end; ++y) {
-    const CoarseRows<T> around = rowsAround<T>(std::min(y, lastPairedRow), coarse);
+    const CoarseRows<T> around = coarseRowsOf<T>(std::min(y, lastPairedRow), coarse);
     T* const out = fine.row(y);
     const auto makeCell = [around, out](int x, int next) {
       for (int c = 0; c < 2; ++c) {

@@ -42,9 +42,10 @@ template <typename T, typename RowAt>
 CoarseRows<T> coarseRowsOf(int fineY, int coarseHeight, RowAt&& rowAt) {
   return {rowAt(fineY / 2), rowAt(std::min((fineY + 1) / 2, coarseHeight - 1))};
 }
+// For a fine plane of any height.
 template <typename T>
 CoarseRows<T> coarseRowsOf(int fineY, ConstPlane<T> coarse) {
-  return coarseRowsOf<T>(fineY, coarse.height, [&](int y) { return coarse.row(y); });
+  return {coarse.clampedRow(fineY / 2), coarse.clampedRow((fineY + 1) / 2)};
 }
 
 // The mean under [1 2 1] x [1 2 1], for u8, u16, i16 and i32 (of up to 27 bits). From u8 into i16

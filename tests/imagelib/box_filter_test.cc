@@ -16,17 +16,6 @@ using test::samePlanes;
 constexpr Size kBandedSize{401, 601};
 
 template <typename T>
-int obviousSum(Plane<T> plane, int x, int y, Window window) {
-  int sum = 0;
-  for (int v = y - window.yRadius; v <= y + window.yRadius; ++v) {
-    for (int u = x - window.xRadius; u <= x + window.xRadius; ++u) {
-      sum += plane.clampedRow(v)[std::clamp(u, 0, plane.width - 1)];
-    }
-  }
-  return sum;
-}
-
-template <typename T>
 void expectRoundedMeans(int low, int high) {
   const std::pair<Size, Window> cases[] = {
       {{2, 2}, {0, 0}},   {{4, 4}, {1, 1}},   {{37, 9}, {0, 3}},   {{70, 21}, {2, 5}},
@@ -35,7 +24,8 @@ void expectRoundedMeans(int low, int high) {
     test::TestMemory memory;
     const auto src = randomPlane<T>(size, low, high);
     const auto expected = drawPlane<T>(size, [&](int x, int y) {
-      return std::lround(obviousSum(src, x, y, window) / double(window.size().area()));
+      return std::lround(test::plainWindowSum(src, x, y, window.xRadius, window.yRadius) /
+                         double(window.size().area()));
     });
     const auto dst = flatPlane<T>(size, 0, 5);
     boxFilter(&memory, src, dst, window.xRadius, window.yRadius);
@@ -56,7 +46,7 @@ TEST(BoxFilter, GivesTheRoundedMeanOfSignedIntegers) { expectRoundedMeans<i32>(-
 OwnedPlane<float> slidingMeans(Plane<float> src, int radius, int bandHeight) {
   const OwnedPlane<float> along(nullptr, src.size());
   for (int y = 0; y < src.height; ++y) {
-    const auto at = [&](int x) { return src.at(std::clamp(x, 0, src.width - 1), y); };
+    const auto at = [&](int x) { return src.clampedAt(x, y); };
     float sum = (radius + 1) * at(0);
     for (int x = 1; x <= radius; ++x) sum += at(x);
     for (int x = 0; x < src.width; ++x) {
@@ -121,7 +111,8 @@ TEST(WindowSums, StartAtAnyRowAndAskForEachSourceRowOnce) {
     for (int y = firstRow; y < src.height; ++y) {
       i32 row[5];
       sums.next(row);
-      for (int x = 0; x < src.width; ++x) EXPECT_EQ(row[x], obviousSum(src, x, y, window));
+      for (int x = 0; x < src.width; ++x)
+        EXPECT_EQ(row[x], test::plainWindowSum(src, x, y, window.xRadius, window.yRadius));
     }
   }
 }
@@ -152,7 +143,7 @@ TEST(BoxFilterThreshold, MarksEveryWindowThatHoldsASample) {
   for (const int radius : {2, 12}) {
     for (const ThresholdFill fill : {kGrownMask, kGrownMaskInverted}) {
       const auto expected = drawPlane<u8>(mask.size(), [&](int x, int y) {
-        return obviousSum(mask, x, y, {radius, radius}) ? fill.anySet : fill.noneSet;
+        return test::plainWindowSum(mask, x, y, radius, radius) ? fill.anySet : fill.noneSet;
       });
       const auto plane = clonePlane(nullptr, mask);
       boxFilterThreshold(nullptr, plane, plane, fill, radius);

@@ -38,9 +38,7 @@ TEST(EdgeDetector, MarksBothSidesOfAStepThatReachesTheThreshold) {
 // Sample by sample, each direction of the gradient on its own.
 OwnedPlane<u8> obviousRidges(Plane<u8> src) {
   const auto around = [](Plane<u8> plane, int x, int y) {
-    return [=](int dx, int dy) {
-      return plane.clampedRow(y + dy)[std::clamp(x + dx, 0, plane.width - 1)];
-    };
+    return [=](int dx, int dy) { return plane.clampedAt(x + dx, y + dy); };
   };
   const auto gradient = [&](int x, int y) {
     const auto c = around(src, x, y);

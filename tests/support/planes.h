@@ -62,6 +62,16 @@ OwnedPlane<T> planeFromRows(const std::vector<std::vector<T>>& rows) {
   return drawPlane<T>(size, [&](int x, int y) { return rows[y][x]; });
 }
 
+// The obvious sum over a window around (x, y), with the plane's edge repeated.
+template <typename T>
+int plainWindowSum(const Plane<T>& plane, int x, int y, int xRadius, int yRadius) {
+  int sum = 0;
+  for (int v = y - yRadius; v <= y + yRadius; ++v) {
+    for (int u = x - xRadius; u <= x + xRadius; ++u) sum += plane.clampedAt(u, v);
+  }
+  return sum;
+}
+
 // EXPECT_TRUE(samePlanes(actual, expected)) names the first sample that differs.
 template <typename A, typename B>
 testing::AssertionResult samePlanes(const Plane<A>& actual, const Plane<B>& expected,

@@ -14,10 +14,6 @@ namespace {
 
 using test::samePlanes;
 
-int clampedAt(ConstPlane<u8> plane, int x, int y) {
-  return plane.clampedRow(y)[std::clamp(x, 0, plane.width - 1)];
-}
-
 OwnedPlane<u8> obviousBicubic(ConstPlane<u8> src, const Rect& crop, Size size) {
   const auto tapsOf = [](int i, int start, int from, int to) {
     const float position = std::fma(float(i), float(from) / float(to), float(start));
@@ -29,7 +25,7 @@ OwnedPlane<u8> obviousBicubic(ConstPlane<u8> src, const Rect& crop, Size size) {
     const auto [top, wy] = tapsOf(y, crop.top, crop.height(), size.height);
     int sum = 1 << 19;
     for (int j = 0; j < 4; ++j) {
-      for (int i = 0; i < 4; ++i) sum += wx[i] * wy[j] * clampedAt(src, left + i, top + j);
+      for (int i = 0; i < 4; ++i) sum += wx[i] * wy[j] * src.clampedAt(left + i, top + j);
     }
     return std::clamp(sum >> 20, 0, 255);
   });
@@ -38,7 +34,7 @@ OwnedPlane<u8> obviousBicubic(ConstPlane<u8> src, const Rect& crop, Size size) {
 // Doubles the width and transposes: twice over, that doubles a plane.
 OwnedPlane<u8> doubledAndTransposed(ConstPlane<u8> src) {
   return test::drawPlane<u8>({src.height, 2 * src.width}, [&](int y, int x) {
-    const auto at = [&](int offset) { return clampedAt(src, x / 2 + offset, y); };
+    const auto at = [&](int offset) { return src.clampedAt(x / 2 + offset, y); };
     return x % 2 == 0 ? at(0) : std::clamp((9 * (at(0) + at(1)) - at(-1) - at(2) + 8) >> 4, 0, 255);
   });
 }

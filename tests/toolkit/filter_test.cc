@@ -43,11 +43,7 @@ TEST(Filters3x3, GiveTheirExactValues) {
 
 OwnedPlane<u8> plainBoxMean(ConstPlane<u8> src, int radius, int bits, i64 half) {
   return drawPlane<u8>(src.size(), [&](int x, int y) {
-    i64 sum = 0;
-    for (int j = -radius; j <= radius; ++j) {
-      for (int i = -radius; i <= radius; ++i)
-        sum += src.clampedRow(y + j)[std::clamp(x + i, 0, src.width - 1)];
-    }
+    const i64 sum = test::plainWindowSum(src, x, y, radius, radius);
     return (sum * ((1 << bits) / ((2 * radius + 1) * (2 * radius + 1))) + half) >> bits;
   });
 }

@@ -6,10 +6,6 @@
 
 namespace lowlux::drova {
 
-constexpr Rect exclusive(const Rect& box) {
-  return {box.left, box.top, box.right + 1, box.bottom + 1};
-}
-
 inline OwnedPlane<u8> newPicture(MemoryManager* memory, Size size) {
   return {memory, {kColours * size.width, size.height}};
 }

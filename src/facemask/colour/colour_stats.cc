@@ -2,8 +2,6 @@
 
 #include <functional>
 
-#include "base/plane_ops.h"
-
 namespace lowlux::facemask {
 namespace {
 

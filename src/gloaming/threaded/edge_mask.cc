@@ -10,9 +10,7 @@ namespace {
 
 void sobel(ConstPlane<u8> src, Plane<i16> gradient, Point<int> along) {
   const Point across{along.y, along.x};
-  const auto sample = [&](Point<int> p) {
-    return src.clampedRow(p.y)[std::clamp(p.x, 0, src.width - 1)];
-  };
+  const auto sample = [&](Point<int> p) { return src.clampedAt(p.x, p.y); };
   const auto rise = [&](Point<int> p) { return sample(p + along) - sample(p - along); };
   for (Point<int> p; p.y < src.height; ++p.y) {
     for (p.x = 0; p.x < src.width; ++p.x) {

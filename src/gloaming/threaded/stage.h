@@ -72,11 +72,6 @@ struct OwnedLinePlanes {
   OwnedPlane<i16> means;
 };
 
-// A plane less `margin` on every side.
-constexpr Rect interiorOf(Size size, int margin) {
-  return {margin, margin, size.width - margin, size.height - margin};
-}
-
 // How far apart two samples lie in memory.
 template <typename T>
 std::ptrdiff_t offsetOf(Point<int> step, const Plane<T>& plane) {

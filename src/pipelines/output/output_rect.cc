@@ -17,7 +17,7 @@ Rect validRect(const Capture& capture) {
   const int lostRows = capture.output.i32Height - height;
   if (!capture.isBurst()) return {lostColumns, lostRows, width, height};
 
-  Rect rect = capture.cropRect.intersected({kMargin, kMargin, width - kMargin, height - kMargin});
+  Rect rect = capture.cropRect.intersected(interiorOf(capture.size, kMargin));
   rect.right = std::min(rect.right + lostColumns, width);
   return rect;
 }

@@ -4,6 +4,7 @@
 //   return report(mf_Vyn_Inner(layer), thisFile(), "[ERROR] mf_Vyn_Inner.");
 #pragma once
 
+#include "base/log.h"
 #include "vynet/runtime/codes.h"
 
 namespace lowlux::vynet {
@@ -31,8 +32,5 @@ inline Origin thisFile(const char* path = __builtin_FILE(), int line = __builtin
 inline Result reportShortBlob(Origin origin) {
   return report(kErrArgument, origin, "[ERROR] A blob is missing or has too few values.");
 }
-
-// For %p.
-inline const void* address(const void* pointer) { return pointer; }
 
 }  // namespace lowlux::vynet

@@ -12,9 +12,7 @@ using namespace test;
 TEST(Gradients, AreSobelSumsRoundedDown) {
   for (const Size size : {Size{1, 1}, {1, 5}, {5, 1}, {71, 9}}) {
     const auto plane = randomPlane<u8>(size, 0, 255);
-    const auto s = [&](int x, int y) {
-      return plane.clampedRow(y)[std::clamp(x, 0, size.width - 1)];
-    };
+    const auto s = [&](int x, int y) { return plane.clampedAt(x, y); };
     const auto down = [&](int x, int y) { return s(x, y - 1) + 2 * s(x, y) + s(x, y + 1); };
     const auto along = [&](int x, int y) { return s(x - 1, y) + 2 * s(x, y) + s(x + 1, y); };
     const auto gx = [&](int x, int y) { return (down(x + 1, y) - down(x - 1, y)) >> 3; };

@@ -6,15 +6,7 @@
 namespace lowlux {
 namespace {
 
-int boxSum(ConstPlane<u8> plane, int x, int y) {
-  int sum = 0;
-  for (int j = -3; j <= 3; ++j) {
-    for (int i = -3; i <= 3; ++i) {
-      sum += plane.clampedRow(y + j)[std::clamp(x + i, 0, plane.width - 1)];
-    }
-  }
-  return sum;
-}
+int boxSum(ConstPlane<u8> plane, int x, int y) { return test::plainWindowSum(plane, x, y, 3, 3); }
 
 TEST(PatchDescriptor, ComparesBoxSumsWithRepeatedEdges) {
   const auto plane = test::randomPlane<u8>({40, 36}, 0, 255);

@@ -10,12 +10,6 @@ inline ThreadPool* sharedPool() {
   return pool.get();
 }
 
-// A sample of a plane whose edges repeat.
-template <typename T>
-int repeatedAt(const Plane<T>& plane, int x, int y) {
-  return plane.clampedRow(y)[std::clamp(x, 0, plane.width - 1)];
-}
-
 // The plane of that size which fill(plane) writes.
 template <typename T = u8, typename Fill>
 OwnedPlane<T> madeBy(Size size, Fill fill) {

@@ -20,7 +20,7 @@ void expectObviousMediansAndMeans(Size size) {
   const auto around = [&](int x, int y, int xRadius, int yRadius) {
     std::vector<int> values;
     for (int j = -yRadius; j <= yRadius; ++j) {
-      for (int i = -xRadius; i <= xRadius; ++i) values.push_back(repeatedAt(src, x + i, y + j));
+      for (int i = -xRadius; i <= xRadius; ++i) values.push_back(src.clampedAt(x + i, y + j));
     }
     return values;
   };

@@ -21,7 +21,7 @@ struct Obvious {
   OwnedPlane<T> out =
       drawPlane<T>(src.size(), [this](int x, int y) { return single(x, y, Rect::of(src.size())); });
 
-  int at(int x, int y) const { return repeatedAt(src, x, y); }
+  int at(int x, int y) const { return src.clampedAt(x, y); }
 
   int mean(int x, int y, int distance, auto weightOf) const {
     u64 sum = 256 * at(x, y);
@@ -66,7 +66,7 @@ struct Obvious {
   void pair(int x, int y, int distance, ConstPlane<u8> mask, bool sparesLoneZeros) const {
     for (const int half : {0, 1}) {
       const auto byteOf = [&](int i) {
-        return mask.empty() ? 64 : repeatedAt(mask, x / 4 + i, y / 4);
+        return mask.empty() ? 64 : mask.clampedAt(x / 4 + i, y / 4);
       };
       block(x + 4 * half, y, distance, byteOf(half),
             byteOf(half) == 0 && (sparesLoneZeros || byteOf(1 - half) == 0));

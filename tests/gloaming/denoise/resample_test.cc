@@ -101,7 +101,7 @@ TEST(PyramidReduceStep, HalvesOrSmoothsTheChroma) {
 TEST(Doubling, TakesMidpointsOfMidpointsInAnyBands) {
   const auto coarse = randomPlane<u8>({21, 37}, 0, 255);
   const auto alongRow = [&](int x, int y) {
-    return (repeatedAt(coarse, x / 2, y) + repeatedAt(coarse, (x + 1) / 2, y) + 1) / 2;
+    return (coarse.clampedAt(x / 2, y) + coarse.clampedAt((x + 1) / 2, y) + 1) / 2;
   };
   for (const Size size : {Size{41, 73}, {42, 74}, {43, 75}}) {
     const auto expected = drawPlane<u8>(size, [&](int x, int y) {

@@ -59,11 +59,6 @@ void fillGrid(int workScale, int gridStep, const PositionGrid& grid, FlowUnder f
   extrapolateLastNodes(grid.y);
 }
 
-template <typename T>
-T nearestOf(Plane<const T> plane, int x, int y) {
-  return plane.clampedRow(y)[std::clamp(x, 0, plane.width - 1)];
-}
-
 void smoothAtBoundary(MemoryManager* memory, ConstPlane<u8> mask, int insideValue, int step,
                       Plane<float> nodes) {
   if (nodes.width < 5 || nodes.height < 5) return;
@@ -71,12 +66,12 @@ void smoothAtBoundary(MemoryManager* memory, ConstPlane<u8> mask, int insideValu
   const auto isOnBoundary = [&](int c, int r) {
     const int x = std::clamp(c, 1, nodes.width - 4) * step;
     const int y = std::clamp(r, 1, nodes.height - 4) * step;
-    const int sum = nearestOf(mask, x - step, y) + nearestOf(mask, x + step, y) +
-                    nearestOf(mask, x, y - step) + nearestOf(mask, x, y + step);
+    const int sum = mask.clampedAt(x - step, y) + mask.clampedAt(x + step, y) +
+                    mask.clampedAt(x, y - step) + mask.clampedAt(x, y + step);
     return sum != 0 && sum != 4 * insideValue;
   };
   const OwnedPlane<float> before = clonePlane(memory, nodes);
-  const auto old = [&](int c, int r) { return nearestOf<float>(before, c, r); };
+  const auto old = [&](int c, int r) { return before.clampedAt(c, r); };
   for (int r = 0; r < nodes.height; ++r) {
     for (int c = 0; c < nodes.width; ++c) {
       if (!isOnBoundary(c, r)) continue;
@@ -139,13 +134,13 @@ void ModelToFlowMaps(ConstPlane<u8> sceneMask, const Model& frameModel, const Mo
 
 void FillGridsFromFlowMaps(ConstFlowMap flow, int workScale, int gridStep,
                            const PositionGrid& grid) {
-  fillGrid(workScale, gridStep, grid, [&](int x, int y) { return nearestOf(flow, x, y); });
+  fillGrid(workScale, gridStep, grid, [&](int x, int y) { return flow.clampedAt(x, y); });
 }
 
 void FillGridsFromDenseFlow(ConstFlowMap dense, ConstFlowMap model, const GridMasks& masks,
                             int workScale, int gridStep, const PositionGrid& grid) {
   fillGrid(workScale, gridStep, grid, [&](int x, int y) {
-    const Point<float> measured = nearestOf(dense, x, y), modelled = nearestOf(model, x, y);
+    const Point<float> measured = dense.clampedAt(x, y), modelled = model.clampedAt(x, y);
     const int column = x / kGridMaskCell, row = y / kGridMaskCell;
     if (column >= masks.near.width || row >= masks.near.height) return modelled;
     const bool agree =

@@ -14,8 +14,7 @@ enum class Label : u8 { kNone, kMasked, kFace };
 
 // Positions are truncated; those outside the mask take its edge.
 inline Label labelAt(ConstPlane<u8> mask, Point<float> position) {
-  const u8 value = mask.at(std::clamp(truncateTo<int>(position.x), 0, mask.width - 1),
-                           std::clamp(truncateTo<int>(position.y), 0, mask.height - 1));
+  const u8 value = mask.clampedAt(truncateTo<int>(position.x), truncateTo<int>(position.y));
   return value == kMaskedValue ? Label::kMasked : value == kFaceValue ? Label::kFace : Label::kNone;
 }
 

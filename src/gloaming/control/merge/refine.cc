@@ -76,10 +76,7 @@ ImageRecord viewOf(const ImageRecord& image, const Rect& rect) {
   return view;
 }
 
-Rect insideMargin(Size map) {
-  constexpr int kMargin = kRegionMargin / 4;
-  return {kMargin, kMargin, map.width - kMargin, map.height - kMargin};
-}
+Rect insideMargin(Size map) { return interiorOf(map, kRegionMargin / 4); }
 
 void fadeOutMargin(MemoryManager* memory, ThreadPool* pool, Plane<u8> map) {
   const OwnedPlane<u8> hard(memory, map.size(), 0), soft(memory, map.size());

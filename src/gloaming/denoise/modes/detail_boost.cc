@@ -5,7 +5,6 @@
 #include "gloaming/denoise/filters/line_filters.h"
 #include "gloaming/denoise/filters/range_filters.h"
 #include "gloaming/denoise/sample_depth.h"
-#include "kernels/byte_pair.h"
 #include "kernels/enlarge.h"
 
 namespace lowlux::gloaming {
@@ -62,7 +61,7 @@ void addCoarseDetail(ThreadPool* pool, const Details& details, int level, LevelB
     PyramidExpand(pool, details[level].inner(), details[level - 1].inner());
   const Plane<u8> half = details[1].inner();
   forRows(pool, image.height, [&](int y) {
-    combineWithMidpoints(rowsAround<u8>(y, half), half.width, image.row(y), image.row(y),
+    combineWithMidpoints(coarseRowsOf<u8>(y, half), half.width, image.row(y), image.row(y),
                          image.width, boostFormula(boost));
   });
 }

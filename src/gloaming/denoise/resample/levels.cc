@@ -10,7 +10,7 @@
 namespace lowlux::gloaming {
 
 void ReplicateBorder(Plane<u8> padded, int border) {
-  const Rect inner{border, border, padded.width - border, padded.height - border};
+  const Rect inner = interiorOf(padded.size(), border);
   if (border > 0 && !inner.empty()) extendPlane(padded, inner, Border::kRepeat);
 }
 
@@ -53,7 +53,7 @@ void addCoarseCorrection(ThreadPool* pool, ConstPlane<u8> correction, ConstPlane
                          Plane<u8> out) {
   forRows(pool, out.height, [&](int y) {
     combineWithMidpoints(
-        rowsAround<u8>(y, correction), correction.width, base.row(y), out.row(y), out.width,
+        coarseRowsOf<u8>(y, correction), correction.width, base.row(y), out.row(y), out.width,
         [](i16 sample, i16 change) { return clampToByte(sample + change - Depth<u8>::kNoChange); });
   });
 }

@@ -44,9 +44,7 @@ class PaddedLevel {
   }
 
   Plane<u8> whole() const { return whole_; }
-  Plane<u8> inner() const {
-    return whole_.crop({kBorder, kBorder, whole_.width - kBorder, whole_.height - kBorder});
-  }
+  Plane<u8> inner() const { return whole_.crop(interiorOf(whole_.size(), kBorder)); }
   bool exists() const { return whole_.data != nullptr; }
   void fillFrame() const { ReplicateBorder(whole_, kBorder); }
 

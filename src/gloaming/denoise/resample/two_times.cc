@@ -13,7 +13,7 @@ void enlargeWords(ConstPlane<i16> coarse, Plane<i16> fine, Range rows) {
     return std::clamp<i16>(word, -128, Depth<u16>::kWhite);
   };
   for (int y = rows.begin; y < rows.end; ++y) {
-    const CoarseRows<i16> around = rowsAround<i16>(y, coarse);
+    const CoarseRows<i16> around = coarseRowsOf<i16>(y, coarse);
     const auto combineWith = [&](const i16* row, auto combine) {
       combineWithMidpoints({row, row}, coarse.width, fine.row(y), fine.row(y), fine.width, combine);
     };

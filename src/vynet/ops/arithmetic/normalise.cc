@@ -3,10 +3,10 @@
 #include <cmath>
 
 #include "nn/lane_sum.h"
+#include "nn/requantise.h"
 #include "vynet/ops/batch.h"
 #include "vynet/ops/fused_activation.h"
 #include "vynet/ops/kernels.h"
-#include "vynet/ops/positions.h"
 
 namespace lowlux::vynet {
 namespace {
