@@ -254,6 +254,8 @@ TEST(Net, IsNotBuiltFromAModelThatBreaksARule) {
     PST_DROVANETCL net;
     EXPECT_EQ(dvNetCreate({builder.proto(), builder.blob(), kOneInput}, net), c.result) << c.what;
     EXPECT_EQ(net != nullptr, c.result == kOk) << c.what;
+    dvNetRelease(net);
+    EXPECT_EQ(net, nullptr) << c.what;
   }
 }
 

@@ -1,5 +1,8 @@
 #include "facemask/face_mask.h"
 
+#include "facemask/colour/colour_bins.h"
+#include "facemask/face/face_list.h"
+#include "facemask/roi/roi_plane.h"
 #include "facemask/scenes.h"
 #include "support/test_memory.h"
 
@@ -141,6 +144,23 @@ TEST(FaceMaskRun, ReportsEveryRefusedRequest) {
     ASSERT_EQ(status, memory.hasRefused() ? FaceMaskErrNoMemory : FaceMaskOk) << request;
     if (!memory.hasRefused()) break;
   }
+}
+
+TEST(FaceMaskMemory, ReturnsBeforeItsOwnersEnd) {
+  MaskColourBins bins;
+  FaceListCopy list;
+  OwnedMaskImage image;
+  OwnedRoiPlane plane;
+  test::TestMemory memory;  // ends first, and must have every block back by then
+
+  bins = MaskColourBinsAlloc(&memory, {8, 8, 8});
+  ASSERT_EQ(FaceMaskFaceListCopy(&memory, {std::array{Portrait().rect()}}, list), FaceMaskOk);
+  ASSERT_EQ(MaskImageCreate(&memory, MaskFormat::kVu420, {8, 8}, image), FaceMaskOk);
+  plane = MaskRoiPlaneCreate(&memory, {8, 8});
+  MaskColourBinsFree(bins);
+  FaceMaskFaceListRelease(list);
+  MaskImageRelease(image);
+  MaskRoiPlaneFree(plane);
 }
 
 }  // namespace

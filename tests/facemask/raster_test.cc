@@ -170,6 +170,13 @@ TEST(MaskGeometry, TurnsAndReturns) {
   EXPECT_EQ(artOf(raster), Art{"21"});
   MaskRasterUnrotate(nullptr, map, raster, raster);
   EXPECT_EQ(artOf(raster), (Art{"222", "221"}));
+  // A gap closes when three of its four neighbours are full.
+  const auto unmoved = test::drawPlane<MaskPoint>({6, 3}, [](int x, int y) {
+    return MaskPoint{x, y};
+  });
+  raster = maskOf({"######", "#.##..", "#.##.#"});
+  MaskRasterUnrotate(nullptr, unmoved, raster, raster);
+  EXPECT_EQ(artOf(raster), (Art{"######", "####..", "#.##.#"}));
 
   const auto ramp = drawColours({2, 1}, [](MaskPoint p) { return Colour{0, u8(255 * p.x), 9}; });
   const auto wide = MaskRasterCreate<Colour>(nullptr, {5, 1});
@@ -206,6 +213,9 @@ TEST(MaskMeasures, OfColours) {
   const auto sums = MaskRasterCreate<std::array<i32, 3>>(nullptr, {3, 3});
   MaskRasterWindowSad(colours, colours, mask, sums, 1);
   EXPECT_EQ(sums.at(1, 1), (std::array{0, 0, 6}));
+  const auto firstChannel = MaskRasterCreate<i32>(nullptr, {3, 3});
+  MaskRasterCopyU8ToI32(colours, firstChannel);
+  EXPECT_EQ(firstChannel.at(2, 1), 255);
   EXPECT_EQ(MaskRasterToGrey(colours, mask), FaceMaskOk);
   EXPECT_EQ(countOf(mask, 254), 9);
 }

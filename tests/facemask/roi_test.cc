@@ -39,6 +39,12 @@ TEST(RoiPlane, OperationsGiveThesePixelsAndRegions) {
        {"333939"},
        other.roi},
       {"min", [&](P p) { MaskRoiPlaneMinMerge(p, other, p); }, row, part, {"153551"}, {2, 0, 4, 1}},
+      {"min with nothing",
+       [&](P p) { MaskRoiPlaneMinMerge(p, planeOf(row, {}), p); },
+       row,
+       part,
+       {"......"},
+       part},
       {"replace",
        [](P p) {
          MaskRoiPlaneReplace(p, {5}, {2, [](u8 a, int b) { return a + b; }});

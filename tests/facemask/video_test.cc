@@ -36,6 +36,18 @@ TEST_F(Video, FollowsAFaceUntilItJumpsOrGoes) {
   EXPECT_FALSE(handle->track.slots[0].rect);
 }
 
+TEST_F(Video, AFaceKeepsItsSlotWhenTheOneBeforeItGoes) {
+  const Portrait left{.shift = {-40, 0}}, right{.shift = {40, 0}};
+  const auto both = drawImage(MaskFormat::kUv420, Portrait::kSize, [&](MaskPoint pixel) {
+    return left.isPerson(pixel) || right.isPerson(pixel) ? kSkin : kWall;
+  });
+  ASSERT_EQ(FaceMaskRunTracked(*handle, both, {std::array{left.rect(), right.rect()}}, mask),
+            FaceMaskOk);
+  ASSERT_EQ(track(right), FaceMaskOk);
+  EXPECT_EQ(handle->track.slots[0].frames, 2);
+  EXPECT_FALSE(handle->track.slots[1].rect);
+}
+
 TEST_F(Video, GrowsAMaskFromLandmarks) {
   const Portrait portrait;
   const std::vector<MaskPoint> points = portrait.landmarks(95);

@@ -1,6 +1,8 @@
 // What only the dispatcher's own callers can reach; the rest is tested in exports/.
 #include "pipelines/dispatcher.h"
 
+#include <gmock/gmock.h>
+
 #include "base/image.h"
 #include "simulation/camera.h"
 #include "support/planes.h"
@@ -19,6 +21,14 @@ FrameList listOf(std::vector<Frame>& frames, const std::vector<float>& evs, List
     list.frames[list.count++] = frame.record();
   }
   return list;
+}
+
+TEST(CoreVersion, TextAgreesWithItsNumbers) {
+  const VersionInfo& info = getCoreVersion();
+  EXPECT_THAT(
+      info.version,
+      testing::EndsWith("_LOWLUX_" + std::to_string(info.major) + "." + std::to_string(info.minor) +
+                        "." + std::to_string(info.build) + "." + std::to_string(info.revision)));
 }
 
 class Dispatcher : public testing::TestWithParam<u32> {};

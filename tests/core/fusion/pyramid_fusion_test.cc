@@ -74,6 +74,16 @@ TEST(PyramidFusion, BlendAddsAHalfAndTruncatesTowardZero) {
   EXPECT_TRUE(samePlanes(levels[0], planeFromRows<i32>({{7, 75, 151, -1, -3}})));
 }
 
+TEST(PyramidFusion, WidenedBytesLieInTheMiddleOfTheirSteps) {
+  const auto bytes = planeFromRows<u8>({{0, 1, 255}});
+  const auto q4 = flatPlane<i16>(bytes.size(), 0);
+  const auto q8 = flatPlane<i32>(bytes.size(), 0);
+  widenPlaneQ4(bytes, q4);
+  widenPlaneQ8(bytes, q8);
+  EXPECT_TRUE(samePlanes(q4, planeFromRows<i16>({{8, 24, 4088}})));
+  EXPECT_TRUE(samePlanes(q8, planeFromRows<i32>({{128, 384, 65408}})));
+}
+
 TEST(PyramidFusion, DepthFollowsTheLongerSide) {
   EXPECT_EQ(pyramidDepth({500, 375}), 9);
   EXPECT_EQ(pyramidDepth({1, 513}), 10);

@@ -104,10 +104,10 @@ TEST(DenseFlow, EveryPresetGivesAFlowOfFullSize) {
   constexpr Size kSize{203, 150};
   const auto frame = photographShifted(kSize, {3, -2.25});
   const OwnedPlane<Point<float>> model(nullptr, kSize, {});
+  DenseFlowContext context;
   using enum DensePreset;
   for (const auto& [preset, patches] :
        {std::pair(kFullSize, Size{49, 36}), {kQuarterSize, {11, 8}}, {kHalfSize, {32, 23}}}) {
-    DenseFlowContext context;
     DenseFlowSetPreset(context, preset);
     ASSERT_EQ(DenseFlowSetup(context, nullptr, nullptr, photographShifted(kSize).view()), kOk);
     ASSERT_EQ(context.regionSize(), patches);
@@ -122,6 +122,9 @@ TEST(DenseFlow, EveryPresetGivesAFlowOfFullSize) {
         flow.crop({20, 20, 170, 120}));
     EXPECT_LT(error / (150 * 100), 0.3) << patches.width;
   }
+  DenseFlowContextInit(context);
+  EXPECT_TRUE(context.levels.empty());
+  EXPECT_EQ(context.finestScale, 0);
 }
 
 TEST(DenseFlow, CopiesLevelsAndJoinsPlanes) {

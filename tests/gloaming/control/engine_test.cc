@@ -164,8 +164,10 @@ TEST(GloamingParams, SettersClampAndKeepOneReferenceAndOneFace) {
   GloamingParams params = GloamingGetDefaultParam();
   GloamingSetPrefilterSizeY(params, 0);
   GloamingSetDenoiseLevel(params, 11);
+  GloamingSetReservedValue(params, u64{1} << 40);
   EXPECT_EQ(params.prefilterSizeY, 1);
   EXPECT_EQ(params.denoiseLevel, 10);
+  EXPECT_EQ(params.reservedValue, u64{1} << 40);
 
   GloamingSetRefIndex(params, 15);
   EXPECT_EQ(params.refIndex, 11);

@@ -1,6 +1,7 @@
 #include "vynet/bound_net.h"
 #include "vynet/layer_case.h"
 #include "vynet/ops/arithmetic/eltwise.h"
+#include "vynet/ops/kernels.h"
 
 namespace lowlux::vynet {
 namespace {
@@ -178,6 +179,16 @@ TEST(Arithmetic, ScalesBytes) {
   net.layer().output().dataType = VYN_DATATYPE_U8;
   mf_Vyn_SetOutputDataType(net.net(), 0, VYN_DATATYPE_U8);
   EXPECT_EQ(net.run({{1, 200, 3, 255}}), (Floats{7, 255, 99, 0}));
+}
+
+TEST(Reduction, RefusesAStoredOutputOfAnotherShape) {
+  for (const ReductionParams& params :
+       {ReductionParams{kReduceSum, {0, 1, 0, 0, 0}}, {kReduceSum, {0, 0, 1, 1, 0}}}) {
+    BoundNet net(oneLayer(OpType::kReduction, {{{1, 2, 2, 2}}}, params));
+    net.run({counting(8)});
+    net.layer().output().dims = {1, 1, 1, 1};
+    EXPECT_EQ(mf_Vyn_Reduction_OpEnv_Forward(net.layer()), kErrArgument);
+  }
 }
 
 }  // namespace

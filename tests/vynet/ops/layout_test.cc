@@ -1,5 +1,7 @@
 #include "vynet/bound_net.h"
 #include "vynet/layer_case.h"
+#include "vynet/ops/layout/reorder.h"
+#include "vynet/ops/layout/reshape.h"
 
 namespace lowlux::vynet {
 namespace {
@@ -165,6 +167,16 @@ TEST(Layout, OnlyCopyRunsInPlace) {
     BoundNet net(oneLayer(type, {{}}));
     net.layer().output().data = net.layer().input().data;
     EXPECT_EQ(net.forward({{1}}), type == kCopy ? kOk : kErrUnsupported);
+  }
+}
+
+TEST(LayoutRoutines, RefuseNullTensors) {
+  float values[2] = {};
+  const nn::Tensor<float> some(values, {2, 1, 1}), none(nullptr, {2, 1, 1});
+  for (const auto& [src, dst] : {std::pair{some, none}, {none, some}}) {
+    EXPECT_EQ(mf_Vyn_Permute_C_FL(src, nn::kChannelsFirst, dst), kErrArgument);
+    EXPECT_EQ(mf_Vyn_ChannelShuffle_C_FL(src, 2, dst), kErrArgument);
+    EXPECT_EQ(mf_Vyn_Flatten_C_FL(src, dst), kErrArgument);
   }
 }
 

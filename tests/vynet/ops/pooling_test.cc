@@ -77,7 +77,11 @@ TEST(Pooling, Examples) {
        {byteSquare},
        bytes(2, 1, {8, 8})},
       {"global byte mean", pooling(kMean, {4, 4}, 1), {ramp(4, 4, asBytes())}, bytes(1, 1, {9})},
-      {"global byte maximum", pooling(kMax, {5, 5}, 1), {ramp(5, 5, asBytes())}, bytes(1, 1, {25})},
+      {"byte variant over a whole plane",
+       pooling(kMax, {5, 5}, 1),
+       {ramp(5, 5, asBytes())},
+       bytes(1, 1, {25})},
+      {"global byte maximum", pooling(kMax, {5, 6}, 1), {ramp(5, 6, asBytes())}, bytes(1, 1, {30})},
   };
   for (const LayerCase& test : cases) expectLayer(test);
 }
