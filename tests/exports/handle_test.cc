@@ -2,6 +2,7 @@
 
 #include "exports/camera.h"
 #include "exports/refusing_heap.h"
+#include "exports/shots.h"
 
 extern "C" int32_t defaultSharpnessSeenFromC();
 
@@ -28,6 +29,20 @@ TEST(Handle, DefaultsNeedNoHandleAndAreZeroForAnUnknownMode) {
   EXPECT_THAT(tuning, FieldsAre(-20, 0, 30));
   EXPECT_EQ(CRV_LX_GetDefaultParam(&tuning, 800, 3, 1, 1), 0);
   EXPECT_THAT(tuning, FieldsAre(0, 0, 0));
+}
+
+TEST(Handle, TheProcessModeChoosesTheTuning) {
+  const Handle handle(2);
+  const Burst burst({-6, 6, 6});
+  const uint64_t usual = checksumOf(handle, burst);
+  EXPECT_EQ(CRV_LX_SetProcessMode(handle.get(), 5), CRV_LX_OK);
+  EXPECT_NE(checksumOf(handle, burst), usual);
+}
+
+TEST(Handle, TakesACallbackAndALogLevel) {
+  const Handle handle;
+  EXPECT_EQ(CRV_LX_SetCallback(handle.get(), nullptr, nullptr), CRV_LX_OK);
+  EXPECT_EQ(CRV_LX_SetLogLevel(-1), CRV_LX_OK);
 }
 
 TEST(Handle, NullArgumentsAreRefused) {
