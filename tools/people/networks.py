@@ -6,9 +6,9 @@ import torch
 from torch import nn
 
 # The logits from which a network says yes. The export moves them to where the library decides.
-DETECTOR_THRESHOLD = 0.0
-VERIFIER_THRESHOLD = -2.0
-MASK_EDGE = 0.5
+DETECTOR_THRESHOLD = -0.2
+VERIFIER_THRESHOLD = -1.75
+MASK_EDGE = 0.4
 
 
 def conv(inputs, outputs, kernel=3, stride=1, groups=1, relu=True):
