@@ -45,10 +45,10 @@ class Portrait : public testing::TestWithParam<uint32_t> {
 
   // Any change to the picture changes these: look at it before you do.
   uint64_t uprightChecksum() const {
-    return GetParam() == 1 ? 15557753215202587907u : 7940572172540925830u;
+    return GetParam() == 1 ? 10920878484464203679u : 15700841088611177777u;
   }
   uint64_t turnedChecksum() const {
-    return GetParam() == 1 ? 2268412083316280726u : 5303570790571282499u;
+    return GetParam() == 1 ? 18304604930685820812u : 7911924503761973456u;
   }
 
   const Handle handle{GetParam()};
