@@ -7,9 +7,9 @@
 
 #include "vynet/fingerprint.h"
 #include "vynet/neon_backend.h"
-#include "vynet/runtime/arena.h"
+#include "vynet/runtime/memory/arena.h"
+#include "vynet/runtime/memory/planner.h"
 #include "vynet/runtime/passes.h"
-#include "vynet/runtime/planner.h"
 #include "vynet/vynet.h"
 
 namespace lowlux::vynet {

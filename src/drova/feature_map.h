@@ -5,7 +5,7 @@
 
 #include "base/memory/buffer.h"
 #include "drova/codes.h"
-#include "nn/border.h"
+#include "nn/layout/border.h"
 
 namespace lowlux::drova {
 

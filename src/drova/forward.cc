@@ -1,6 +1,6 @@
 // One pass through a net. All buffers were bound when it was built.
 #include "drova/drova.h"
-#include "nn/strided_copy.h"
+#include "nn/layout/strided_copy.h"
 
 namespace lowlux::drova {
 namespace {

@@ -1,9 +1,9 @@
 #include "vynet/neon_backend.h"
 
 #include "vynet/ops/kernel_factory.h"
-#include "vynet/runtime/aligned_heap.h"
+#include "vynet/runtime/memory/aligned_heap.h"
+#include "vynet/runtime/memory/planner.h"
 #include "vynet/runtime/passes.h"
-#include "vynet/runtime/planner.h"
 #include "vynet/runtime/ports.h"
 #include "vynet/vynet.h"
 

@@ -3,8 +3,8 @@
 #include <cstring>
 
 #include "vynet/neon_backend.h"
-#include "vynet/runtime/arena.h"
-#include "vynet/runtime/planner.h"
+#include "vynet/runtime/memory/arena.h"
+#include "vynet/runtime/memory/planner.h"
 
 namespace lowlux::vynet {
 namespace {

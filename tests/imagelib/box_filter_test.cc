@@ -1,4 +1,4 @@
-#include "imagelib/box_filter.h"
+#include "imagelib/filters/box_filter.h"
 
 #include "kernels/window_sums.h"
 #include "support/planes.h"

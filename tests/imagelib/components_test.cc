@@ -1,4 +1,4 @@
-#include "imagelib/components.h"
+#include "imagelib/masks/components.h"
 
 #include <string_view>
 

@@ -1,4 +1,4 @@
-#include "imagelib/crop_and_scale.h"
+#include "imagelib/resample/crop_and_scale.h"
 
 #include <gtest/gtest.h>
 

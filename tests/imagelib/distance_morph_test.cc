@@ -1,4 +1,4 @@
-#include "imagelib/distance_morph.h"
+#include "imagelib/masks/distance_morph.h"
 
 #include "support/planes.h"
 

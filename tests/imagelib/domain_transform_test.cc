@@ -1,4 +1,4 @@
-#include "imagelib/domain_transform.h"
+#include "imagelib/filters/domain_transform.h"
 
 #include "support/planes.h"
 #include "support/test_memory.h"

@@ -1,6 +1,6 @@
-#include "imagelib/edge_detector.h"
+#include "imagelib/filters/edge_detector.h"
 
-#include "imagelib/box_filter.h"
+#include "imagelib/filters/box_filter.h"
 #include "support/planes.h"
 #include "support/test_memory.h"
 

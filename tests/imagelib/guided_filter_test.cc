@@ -1,4 +1,4 @@
-#include "imagelib/guided_filter.h"
+#include "imagelib/filters/guided_filter.h"
 
 #include "support/planes.h"
 #include "support/test_memory.h"

@@ -1,4 +1,4 @@
-#include "imagelib/resize_bilinear.h"
+#include "imagelib/resample/resize_bilinear.h"
 
 #include <gtest/gtest.h>
 

@@ -1,4 +1,4 @@
-#include "imagelib/shifted_copy.h"
+#include "imagelib/resample/shifted_copy.h"
 
 #include <gtest/gtest.h>
 

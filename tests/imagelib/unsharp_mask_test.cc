@@ -1,4 +1,4 @@
-#include "imagelib/unsharp_mask.h"
+#include "imagelib/filters/unsharp_mask.h"
 
 #include "kernels/window_sums.h"
 #include "support/planes.h"

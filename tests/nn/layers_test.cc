@@ -1,9 +1,9 @@
 #include <gmock/gmock.h>
 
-#include "nn/activation.h"
-#include "nn/dense.h"
-#include "nn/pooling.h"
-#include "nn/softmax.h"
+#include "nn/values/activation.h"
+#include "nn/values/softmax.h"
+#include "nn/weighted/dense.h"
+#include "nn/windows/pooling.h"
 #include "support/tensors.h"
 
 namespace lowlux::nn {

@@ -1,8 +1,8 @@
 // Tensors for tests, and the obvious forms of the layers that both network engines have.
 #pragma once
 
-#include "nn/convolution.h"
-#include "nn/deconvolution.h"
+#include "nn/weighted/convolution.h"
+#include "nn/weighted/deconvolution.h"
 #include "support/planes.h"
 
 namespace lowlux::test {

@@ -8,8 +8,8 @@
 
 #include "layer_list.h"
 #include "vynet/bound_net.h"
-#include "vynet/runtime/arena.h"
 #include "vynet/runtime/backend.h"
+#include "vynet/runtime/memory/arena.h"
 #include "vynet/runtime/passes.h"
 
 namespace lowlux::vynet {

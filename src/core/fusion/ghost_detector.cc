@@ -6,7 +6,7 @@
 
 #include "base/log.h"
 #include "base/parallel.h"
-#include "imagelib/box_filter.h"
+#include "imagelib/filters/box_filter.h"
 #include "kernels/border.h"
 
 namespace lowlux {

@@ -8,7 +8,7 @@
 #include "base/parallel.h"
 #include "base/plane_ops.h"
 #include "core/motion/warp_blocks.h"
-#include "imagelib/shifted_copy.h"
+#include "imagelib/resample/shifted_copy.h"
 
 namespace lowlux {
 namespace {

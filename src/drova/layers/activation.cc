@@ -3,7 +3,7 @@
 #include <cstdio>
 
 #include "drova/layers/axis.h"
-#include "nn/activation.h"
+#include "nn/values/activation.h"
 
 namespace lowlux::drova {
 namespace {

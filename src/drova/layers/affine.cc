@@ -3,7 +3,7 @@
 #include <cmath>
 
 #include "drova/layers/windows/filter_task.h"
-#include "nn/dense.h"
+#include "nn/weighted/dense.h"
 
 namespace lowlux::drova {
 namespace {

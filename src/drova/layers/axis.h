@@ -3,7 +3,7 @@
 #include <optional>
 
 #include "drova/feature_map.h"
-#include "nn/softmax.h"
+#include "nn/values/softmax.h"
 
 namespace lowlux::drova {
 

@@ -2,7 +2,7 @@
 
 #include <vector>
 
-#include "nn/resize.h"
+#include "nn/layout/resize.h"
 
 namespace lowlux::drova {
 namespace {

@@ -3,7 +3,7 @@
 #include <cstdio>
 
 #include "base/owned_plane.h"
-#include "nn/strided_copy.h"
+#include "nn/layout/strided_copy.h"
 
 namespace lowlux::drova {
 namespace {

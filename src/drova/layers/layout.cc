@@ -1,7 +1,7 @@
 #include "drova/layers/layout.h"
 
 #include "drova/layers/axis.h"
-#include "nn/strided_copy.h"
+#include "nn/layout/strided_copy.h"
 
 namespace lowlux::drova {
 namespace {

@@ -2,7 +2,7 @@
 
 #include <array>
 
-#include "nn/exponential.h"
+#include "nn/values/exponential.h"
 
 namespace lowlux::drova {
 namespace {

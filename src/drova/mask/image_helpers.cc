@@ -2,7 +2,7 @@
 
 #include <cmath>
 
-#include "nn/softmax.h"
+#include "nn/values/softmax.h"
 #include "toolkit/resize/half_pixel.h"
 
 namespace lowlux::drova {

@@ -3,7 +3,7 @@
 #include "drova/mask/image_helpers.h"
 #include "drova/mask/net_buffers.h"
 #include "kernels/turn.h"
-#include "nn/exponential.h"
+#include "nn/values/exponential.h"
 
 namespace lowlux::drova {
 namespace {

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "facedetect/suppression.h"
-#include "nn/exponential.h"
+#include "nn/values/exponential.h"
 
 namespace lowlux::facedetect {
 namespace {

@@ -4,8 +4,8 @@
 #include <functional>
 #include <utility>
 
-#include "imagelib/box_filter.h"
-#include "imagelib/distance_morph.h"
+#include "imagelib/filters/box_filter.h"
+#include "imagelib/masks/distance_morph.h"
 #include "kernels/mask_ops.h"
 #include "pipelines/align/registration.h"
 

@@ -3,7 +3,7 @@
 #include <functional>
 
 #include "base/minimal_standard_random.h"
-#include "imagelib/guided_filter.h"
+#include "imagelib/filters/guided_filter.h"
 
 namespace lowlux {
 namespace {

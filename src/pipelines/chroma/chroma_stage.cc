@@ -5,7 +5,7 @@
 
 #include "base/parallel.h"
 #include "core/fusion/frame_blend.h"
-#include "imagelib/guided_filter.h"
+#include "imagelib/filters/guided_filter.h"
 #include "kernels/mask_ops.h"
 #include "pipelines/chroma/chroma_fusion.h"
 #include "pipelines/chroma/chroma_matching.h"

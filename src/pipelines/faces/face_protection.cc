@@ -9,7 +9,7 @@
 #include "base/memory/memory_pool.h"
 #include "core/fusion/frame_blend.h"
 #include "facemask/face_mask.h"
-#include "imagelib/guided_filter.h"
+#include "imagelib/filters/guided_filter.h"
 #include "pipelines/faces/face_search.h"
 
 namespace lowlux {

@@ -8,7 +8,7 @@
 #include "base/log.h"
 #include "core/fusion/frame_blend.h"
 #include "core/fusion/pyramid_fusion.h"
-#include "imagelib/guided_filter.h"
+#include "imagelib/filters/guided_filter.h"
 
 namespace lowlux {
 namespace {

@@ -4,8 +4,8 @@
 
 #include "core/fusion/frame_blend.h"
 #include "drova/mask/nn_mask.h"
-#include "imagelib/box_filter.h"
-#include "imagelib/resize_bilinear.h"
+#include "imagelib/filters/box_filter.h"
+#include "imagelib/resample/resize_bilinear.h"
 
 namespace lowlux {
 namespace {

@@ -3,10 +3,10 @@
 #include <algorithm>
 #include <vector>
 
-#include "imagelib/box_filter.h"
-#include "imagelib/components.h"
-#include "imagelib/edge_detector.h"
-#include "imagelib/guided_filter.h"
+#include "imagelib/filters/box_filter.h"
+#include "imagelib/filters/edge_detector.h"
+#include "imagelib/filters/guided_filter.h"
+#include "imagelib/masks/components.h"
 #include "kernels/min_max_filter.h"
 
 namespace lowlux {

@@ -7,7 +7,7 @@
 
 #include "base/minimal_standard_random.h"
 #include "base/parallel.h"
-#include "imagelib/box_filter.h"
+#include "imagelib/filters/box_filter.h"
 #include "pipelines/faces/face_tones.h"
 #include "pipelines/luma/edge_mask.h"
 #include "pipelines/luma/recursive_smoother.h"

@@ -3,8 +3,8 @@
 #include <algorithm>
 
 #include "base/owned_plane.h"
-#include "imagelib/box_filter.h"
-#include "imagelib/guided_filter.h"
+#include "imagelib/filters/box_filter.h"
+#include "imagelib/filters/guided_filter.h"
 
 namespace lowlux {
 namespace {

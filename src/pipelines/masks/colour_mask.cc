@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "base/parallel.h"
-#include "imagelib/box_filter.h"
+#include "imagelib/filters/box_filter.h"
 #include "kernels/colour.h"
 
 namespace lowlux {

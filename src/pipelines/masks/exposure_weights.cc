@@ -4,7 +4,7 @@
 
 #include "base/parallel.h"
 #include "core/fusion/frame_blend.h"
-#include "imagelib/guided_filter.h"
+#include "imagelib/filters/guided_filter.h"
 
 namespace lowlux {
 namespace {

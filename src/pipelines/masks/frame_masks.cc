@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "base/parallel.h"
-#include "imagelib/distance_morph.h"
+#include "imagelib/masks/distance_morph.h"
 #include "kernels/mask_ops.h"
 #include "pipelines/masks/ghost_regions.h"
 

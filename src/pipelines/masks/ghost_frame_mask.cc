@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
-#include "imagelib/box_filter.h"
-#include "imagelib/distance_morph.h"
+#include "imagelib/filters/box_filter.h"
+#include "imagelib/masks/distance_morph.h"
 #include "kernels/mask_ops.h"
 #include "kernels/window_sums.h"
 

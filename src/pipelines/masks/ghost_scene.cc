@@ -5,8 +5,8 @@
 #include <numeric>
 
 #include "base/parallel.h"
-#include "imagelib/box_filter.h"
-#include "imagelib/distance_morph.h"
+#include "imagelib/filters/box_filter.h"
+#include "imagelib/masks/distance_morph.h"
 
 namespace lowlux {
 namespace {

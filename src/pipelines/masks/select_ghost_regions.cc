@@ -4,7 +4,7 @@
 #include <numeric>
 #include <vector>
 
-#include "imagelib/components.h"
+#include "imagelib/masks/components.h"
 #include "kernels/mask_ops.h"
 
 namespace lowlux {

@@ -9,7 +9,7 @@
 #include "base/parallel.h"
 #include "core/fusion/frame_blend.h"
 #include "core/fusion/guided_weights.h"
-#include "imagelib/guided_filter.h"
+#include "imagelib/filters/guided_filter.h"
 #include "pipelines/output/frame_rebuilder.h"
 
 namespace lowlux {

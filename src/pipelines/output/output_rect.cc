@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "imagelib/crop_and_scale.h"
+#include "imagelib/resample/crop_and_scale.h"
 
 namespace lowlux {
 namespace {

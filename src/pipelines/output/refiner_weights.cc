@@ -3,7 +3,7 @@
 #include <array>
 #include <vector>
 
-#include "imagelib/guided_filter.h"
+#include "imagelib/filters/guided_filter.h"
 #include "kernels/min_max_filter.h"
 #include "kernels/window_sums.h"
 #include "pipelines/output/refiner_colour.h"

@@ -9,7 +9,7 @@
 #include "base/log.h"
 #include "base/owned_plane.h"
 #include "base/plane_extremes.h"
-#include "imagelib/domain_transform.h"
+#include "imagelib/filters/domain_transform.h"
 #include "pipelines/tones/luminance_targets.h"
 
 namespace lowlux {

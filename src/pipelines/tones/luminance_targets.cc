@@ -6,7 +6,7 @@
 #include "base/plane_extremes.h"
 #include "core/tones/black_level.h"
 #include "core/tones/target_brightness.h"
-#include "imagelib/guided_filter.h"
+#include "imagelib/filters/guided_filter.h"
 
 namespace lowlux {
 namespace {

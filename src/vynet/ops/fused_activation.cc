@@ -1,6 +1,6 @@
 #include "vynet/ops/fused_activation.h"
 
-#include "nn/activation.h"
+#include "nn/values/activation.h"
 
 namespace lowlux::vynet {
 namespace {

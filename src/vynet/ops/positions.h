@@ -1,8 +1,8 @@
 // Small things that the plainer kernels share.
 #pragma once
 
-#include "nn/requantise.h"
 #include "nn/tensor.h"
+#include "nn/weighted/requantise.h"
 
 namespace lowlux::vynet {
 

@@ -6,7 +6,7 @@
 #include "nn/tensor.h"
 #include "vynet/runtime/codes.h"
 #include "vynet/runtime/layer_records.h"
-#include "vynet/runtime/lists.h"
+#include "vynet/runtime/memory/lists.h"
 
 namespace lowlux::vynet {
 

@@ -4,7 +4,7 @@
 
 #include <bit>
 
-#include "nn/window.h"
+#include "nn/windows/window.h"
 #include "vynet/runtime/image_format.h"
 
 namespace lowlux::vynet {

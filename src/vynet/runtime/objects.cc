@@ -4,11 +4,11 @@
 #include <iterator>
 #include <new>
 
-#include "vynet/runtime/arena.h"
 #include "vynet/runtime/backend.h"
 #include "vynet/runtime/layer_classes.h"
-#include "vynet/runtime/lists.h"
-#include "vynet/runtime/planner.h"
+#include "vynet/runtime/memory/arena.h"
+#include "vynet/runtime/memory/lists.h"
+#include "vynet/runtime/memory/planner.h"
 
 namespace lowlux::vynet {
 namespace {

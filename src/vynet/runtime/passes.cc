@@ -6,7 +6,7 @@
 #include "base/log.h"
 #include "vynet/runtime/backend.h"
 #include "vynet/runtime/layer_classes.h"
-#include "vynet/runtime/planner.h"
+#include "vynet/runtime/memory/planner.h"
 
 namespace lowlux::vynet {
 namespace {

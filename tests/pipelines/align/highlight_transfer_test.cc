@@ -4,7 +4,7 @@
 
 #include <numeric>
 
-#include "imagelib/box_filter.h"
+#include "imagelib/filters/box_filter.h"
 #include "support/planes.h"
 #include "support/test_memory.h"
 

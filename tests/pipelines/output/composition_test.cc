@@ -5,7 +5,7 @@
 #include "base/parallel.h"
 #include "core/fusion/frame_blend.h"
 #include "core/fusion/guided_weights.h"
-#include "imagelib/guided_filter.h"
+#include "imagelib/filters/guided_filter.h"
 #include "kernels/pyramid.h"
 #include "pipelines/test_capture.h"
 

@@ -1,7 +1,7 @@
 #include "pipelines/output/finishing.h"
 
 #include "core/denoise/block_denoiser.h"
-#include "imagelib/unsharp_mask.h"
+#include "imagelib/filters/unsharp_mask.h"
 #include "pipelines/output/mask_refiner.h"
 #include "pipelines/test_capture.h"
 

@@ -1,6 +1,6 @@
 #include "pipelines/output/output_rect.h"
 
-#include "imagelib/crop_and_scale.h"
+#include "imagelib/resample/crop_and_scale.h"
 #include "pipelines/test_capture.h"
 
 namespace lowlux {

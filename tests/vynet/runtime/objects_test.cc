@@ -3,10 +3,10 @@
 #include <gmock/gmock.h>
 
 #include "vynet/bound_net.h"
-#include "vynet/runtime/arena.h"
 #include "vynet/runtime/backend.h"
+#include "vynet/runtime/memory/arena.h"
+#include "vynet/runtime/memory/planner.h"
 #include "vynet/runtime/passes.h"
-#include "vynet/runtime/planner.h"
 
 namespace lowlux::vynet {
 namespace {

@@ -2,9 +2,9 @@
 
 #include <optional>
 
-#include "nn/convolution.h"
-#include "nn/dense.h"
-#include "nn/strided_copy.h"
+#include "nn/layout/strided_copy.h"
+#include "nn/weighted/convolution.h"
+#include "nn/weighted/dense.h"
 
 namespace lowlux::drova {
 namespace {

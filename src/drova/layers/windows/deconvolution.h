@@ -4,7 +4,7 @@
 #include "drova/execution.h"
 #include "drova/layers/framework.h"
 #include "drova/layers/windows/filter_task.h"
-#include "nn/deconvolution.h"
+#include "nn/weighted/deconvolution.h"
 
 namespace lowlux::drova {
 

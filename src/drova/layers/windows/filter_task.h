@@ -2,7 +2,7 @@
 #pragma once
 
 #include "drova/feature_map.h"
-#include "nn/filters.h"
+#include "nn/weighted/filters.h"
 
 namespace lowlux::drova {
 

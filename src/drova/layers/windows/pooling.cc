@@ -2,7 +2,7 @@
 
 #include <cmath>
 
-#include "nn/pooling.h"
+#include "nn/windows/pooling.h"
 
 namespace lowlux::drova {
 namespace {

@@ -1,5 +1,5 @@
 // The kernel classes that cut off or flatten part of the range: ReLU, ReLU6, PReLU and Clamp.
-#include "nn/requantise.h"
+#include "nn/weighted/requantise.h"
 #include "vynet/ops/batch.h"
 #include "vynet/ops/fused_activation.h"
 #include "vynet/ops/kernels.h"

@@ -1,6 +1,6 @@
 #include "vynet/ops/activation/softmax.h"
 
-#include "nn/softmax.h"
+#include "nn/values/softmax.h"
 #include "vynet/ops/batch.h"
 #include "vynet/ops/kernels.h"
 

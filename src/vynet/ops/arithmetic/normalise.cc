@@ -2,8 +2,8 @@
 // each position a length of 1.
 #include <cmath>
 
-#include "nn/lane_sum.h"
-#include "nn/requantise.h"
+#include "nn/values/lane_sum.h"
+#include "nn/weighted/requantise.h"
 #include "vynet/ops/batch.h"
 #include "vynet/ops/fused_activation.h"
 #include "vynet/ops/kernels.h"

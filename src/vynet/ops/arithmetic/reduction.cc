@@ -1,5 +1,5 @@
 // The mean, sum or maximum of all channels, or the mean or sum of each plane.
-#include "nn/lane_sum.h"
+#include "nn/values/lane_sum.h"
 #include "vynet/ops/batch.h"
 #include "vynet/ops/kernels.h"
 #include "vynet/ops/positions.h"

@@ -1,8 +1,8 @@
 #include "vynet/ops/filters/any_window.h"
 
-#include "nn/convolution.h"
-#include "nn/deconvolution.h"
-#include "nn/dense.h"
+#include "nn/weighted/convolution.h"
+#include "nn/weighted/deconvolution.h"
+#include "nn/weighted/dense.h"
 
 namespace lowlux::vynet {
 namespace {

@@ -2,7 +2,7 @@
 // where the planes end.
 #pragma once
 
-#include "nn/border.h"
+#include "nn/layout/border.h"
 #include "vynet/ops/report.h"
 
 namespace lowlux::vynet {

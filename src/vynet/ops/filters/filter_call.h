@@ -1,7 +1,7 @@
 // What the kernels with weights have in common: the record of a call, and a layer's weights.
 #pragma once
 
-#include "nn/filters.h"
+#include "nn/weighted/filters.h"
 #include "vynet/ops/report.h"
 #include "vynet/runtime/layer.h"
 

@@ -1,6 +1,6 @@
 #include "vynet/ops/filters/inner_product.h"
 
-#include "nn/dense.h"
+#include "nn/weighted/dense.h"
 #include "vynet/ops/batch.h"
 #include "vynet/ops/fused_activation.h"
 #include "vynet/ops/kernels.h"

@@ -2,8 +2,8 @@
 // like a function, with the record of one group, or of all channels if it is depthwise.
 #pragma once
 
-#include "nn/convolution.h"
-#include "nn/deconvolution.h"
+#include "nn/weighted/convolution.h"
+#include "nn/weighted/deconvolution.h"
 #include "vynet/ops/filters/filter_call.h"
 
 namespace lowlux::vynet {

@@ -1,7 +1,7 @@
 // Other orders of the same weights. Source and destination do not overlap.
 #pragma once
 
-#include "nn/deconvolution.h"
+#include "nn/weighted/deconvolution.h"
 #include "vynet/runtime/codes.h"
 
 namespace lowlux::vynet {

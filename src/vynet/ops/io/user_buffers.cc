@@ -1,6 +1,6 @@
 // The Input and Output kernels. They are mirror images, so the layouts are written once, for a Move
 // that copies one way or the other. Quantised values pass as they are.
-#include "nn/strided_copy.h"
+#include "nn/layout/strided_copy.h"
 #include "vynet/ops/kernels.h"
 
 namespace lowlux::vynet {

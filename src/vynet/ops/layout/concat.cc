@@ -1,6 +1,6 @@
 // Several tensors become one: the Concat and ShuffleChannelConcat kernels.
 #include "base/log.h"
-#include "nn/strided_copy.h"
+#include "nn/layout/strided_copy.h"
 #include "vynet/ops/fused_activation.h"
 #include "vynet/ops/kernels.h"
 #include "vynet/ops/layout/pieces.h"

@@ -1,6 +1,6 @@
 #include "vynet/ops/layout/crop.h"
 
-#include "nn/strided_copy.h"
+#include "nn/layout/strided_copy.h"
 #include "vynet/ops/batch.h"
 #include "vynet/ops/kernels.h"
 

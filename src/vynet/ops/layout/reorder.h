@@ -2,7 +2,7 @@
 // or the destination has not the shape of the result, that is kErrArgument.
 #pragma once
 
-#include "nn/strided_copy.h"
+#include "nn/layout/strided_copy.h"
 #include "vynet/runtime/codes.h"
 #include "vynet/runtime/layer_records.h"
 

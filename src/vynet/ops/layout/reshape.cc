@@ -4,7 +4,7 @@
 #include <cstring>
 #include <vector>
 
-#include "nn/strided_copy.h"
+#include "nn/layout/strided_copy.h"
 #include "vynet/ops/batch.h"
 #include "vynet/ops/kernels.h"
 

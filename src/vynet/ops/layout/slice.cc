@@ -1,5 +1,5 @@
 // One tensor becomes several, each of which starts where the one before it ended.
-#include "nn/strided_copy.h"
+#include "nn/layout/strided_copy.h"
 #include "vynet/ops/kernels.h"
 #include "vynet/ops/layout/pieces.h"
 

@@ -2,7 +2,7 @@
 
 #include <vector>
 
-#include "nn/pooling.h"
+#include "nn/windows/pooling.h"
 #include "vynet/ops/report.h"
 
 namespace lowlux::vynet {

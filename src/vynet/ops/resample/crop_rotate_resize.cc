@@ -1,7 +1,7 @@
 // Cuts a turned and scaled rectangle out of three planes of bytes. What lies outside becomes 0.
 #include <cmath>
 
-#include "nn/resize.h"
+#include "nn/layout/resize.h"
 #include "vynet/ops/batch.h"
 #include "vynet/ops/kernels.h"
 #include "vynet/ops/positions.h"

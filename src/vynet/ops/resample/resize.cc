@@ -1,5 +1,5 @@
 // The ResizeBilinear and ResizeNearestNeighbor kernels.
-#include "nn/resize.h"
+#include "nn/layout/resize.h"
 
 #include <cmath>
 #include <vector>

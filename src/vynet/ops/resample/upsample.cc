@@ -1,6 +1,6 @@
 #include "vynet/ops/resample/upsample.h"
 
-#include "nn/resize.h"
+#include "nn/layout/resize.h"
 #include "vynet/ops/kernels.h"
 
 namespace lowlux::vynet {

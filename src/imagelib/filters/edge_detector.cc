@@ -1,0 +1,118 @@
+#include "imagelib/filters/edge_detector.h"
+
+#include <cmath>
+
+#include "base/owned_plane.h"
+#include "imagelib/filters/box_filter.h"
+
+namespace lowlux::wicken {
+namespace {
+
+constexpr double kMagnitudeDivisor = 1.414;
+constexpr float kVerticalSlope = 10000;
+constexpr int kWeakEdgeReach = 2;
+
+// A plane inside a frame one sample wide, so that its neighbours in any direction are a plane too.
+class FramedPlane {
+ public:
+  FramedPlane(MemoryManager* memory, Size size)
+      : size_(size), whole_(memory, {size.width + 2, size.height + 2}) {}
+
+  Plane<u8> inside() const { return shifted(0, 0); }
+  Plane<u8> shifted(int dx, int dy) const {
+    return {&whole_.at(1 + dx, 1 + dy), size_.width, size_.height, whole_.pitch};
+  }
+
+  void repeatEdges() const {
+    for (int y = 1; y <= size_.height; ++y) {
+      whole_.at(0, y) = whole_.at(1, y);
+      whole_.at(size_.width + 1, y) = whole_.at(size_.width, y);
+    }
+    std::copy_n(whole_.row(1), whole_.width, whole_.row(0));
+    std::copy_n(whole_.row(size_.height), whole_.width, whole_.row(size_.height + 1));
+  }
+
+ private:
+  Size size_;
+  OwnedPlane<u8> whole_;
+};
+
+// A quarter of the Sobel response towards the neighbour (dx, dy); negative ones are raised by 1.
+OwnedPlane<i16> sobel(MemoryManager* memory, const FramedPlane& picture, int dx, int dy) {
+  const auto response = [](u8 a0, u8 a1, u8 a2, u8 b0, u8 b1, u8 b2) {
+    const i16 quarter = static_cast<i16>((a0 + 2 * a1 + a2) - (b0 + 2 * b1 + b2)) / 4;
+    return quarter + (quarter < 0);
+  };
+  const auto tap = [&](int along, int across) {
+    return picture.shifted(along * dx + across * dy, along * dy + across * dx);
+  };
+  return mappedPlane<i16>(memory, response, tap(1, -1), tap(1, 0), tap(1, 1),  //
+                          tap(-1, -1), tap(-1, 0), tap(-1, 1));
+}
+
+int magnitudeOf(int gx, int gy) {
+  return static_cast<int>(std::sqrt(double(gx * gx + gy * gy)) / kMagnitudeDivisor + 0.5);
+}
+
+float slopeOf(float gx, float gy) {
+  return gx != 0 ? gy / gx : gy > 0 ? kVerticalSlope : -kVerticalSlope;
+}
+
+// Clears each magnitude from `lowest` up that is below the one a step along or against the
+// gradient. That step ends between a diagonal and a straight neighbour; `gy` points up.
+void keepRidges(const FramedPlane& magnitude, ConstPlane<i16> gx, ConstPlane<i16> gy, Plane<u8> dst,
+                int lowest) {
+  const auto ridge = [lowest](float slopeX, float slopeY, u8 upLeft, u8 up, u8 upRight, u8 left,
+                              u8 centre, u8 right, u8 downLeft, u8 down, u8 downRight) {
+    const float slope = slopeOf(slopeX, slopeY);
+    const bool rises = slope >= 0;
+    const bool steep = std::abs(slope) > 1;
+    const float weight = steep ? 1 / std::abs(slope) : std::abs(slope);
+    const auto between = [weight](u8 diagonal, u8 straight) {
+      return static_cast<int>(weight * diagonal + (1 - weight) * straight + 0.5f);
+    };
+    const int onRight = between(rises ? upRight : downRight, steep ? (rises ? up : down) : right);
+    const int onLeft = between(rises ? downLeft : upLeft, steep ? (rises ? down : up) : left);
+    return centre >= lowest && centre < std::max(onLeft, onRight) ? 0 : centre;
+  };
+  const auto at = [&](int dx, int dy) { return magnitude.shifted(dx, dy); };
+  mapSamples(dst, ridge, gx, gy, at(-1, -1), at(0, -1), at(1, -1), at(-1, 0), at(0, 0), at(1, 0),
+             at(-1, 1), at(0, 1), at(1, 1));
+}
+
+void markEdges(MemoryManager* memory, Plane<u8> ridges, int high, int low) {
+  const auto strong = [high](u8 ridge) { return ridge >= high ? 255 : 0; };
+  if (low >= high) return mapSamples(ridges, strong, ridges);
+
+  const auto nearStrong = mappedPlane<u8>(memory, strong, ridges);
+  boxFilterThreshold(memory, nearStrong, nearStrong, kGrownMask, kWeakEdgeReach);
+  mapSamples(
+      ridges, [low](u8 ridge, u8 near) { return ridge >= low ? near : 0; }, ridges, nearStrong);
+}
+
+int lowestLevelReaching(double threshold) { return truncateTo<int>(std::ceil(threshold)); }
+
+}  // namespace
+
+void detectEdges(MemoryManager* memory, ConstPlane<u8> src, Plane<u8> dst, int smoothingRadius,
+                 double high, double low) {
+  if (src.empty()) return;
+  const FramedPlane picture(memory, src.size());
+  copyPlane(src, picture.inside());
+  if (smoothingRadius >= 1) boxFilter(memory, picture.inside(), picture.inside(), smoothingRadius);
+  picture.repeatEdges();
+
+  const OwnedPlane<i16> gx = sobel(memory, picture, 1, 0);
+  const OwnedPlane<i16> gy = sobel(memory, picture, 0, -1);
+  const FramedPlane magnitude(memory, src.size());
+  mapSamples(
+      magnitude.inside(), [](int x, int y) { return magnitudeOf(x, y); }, gx, gy);
+  magnitude.repeatEdges();
+
+  const OwnedPlane<u8> ridges(memory, src.size());
+  keepRidges(magnitude, gx, gy, ridges, lowestLevelReaching(low));
+  markEdges(memory, ridges, lowestLevelReaching(high), lowestLevelReaching(low));
+  copyPlane(ridges, dst);
+}
+
+}  // namespace lowlux::wicken

@@ -1,0 +1,40 @@
+// The weights of a layer, and the arithmetic they are applied in.
+#pragma once
+
+#include "nn/weighted/requantise.h"
+
+namespace lowlux::nn {
+
+// Every sum starts at the bias, and each product is rounded before it is added.
+struct FloatFilters {
+  using Value = float;
+  using Sum = float;
+
+  const float* weights = nullptr;
+  const float* bias = nullptr;  // one for each output channel, or none
+
+  Sum start(int channel) const { return bias ? bias[channel] : 0; }
+  Sum input(Value value) const { return value; }
+  Sum weight(i64 index) const { return weights[index]; }
+  Value output(Sum sum) const { return sum; }
+};
+
+// Inputs and weights count from their zero points. The sums are exact.
+struct ByteFilters {
+  using Value = u8;
+  using Sum = i64;
+
+  const u8* weights = nullptr;
+  const i32* bias = nullptr;  // one for each output channel, or none
+  u8 inputZero = 0;
+  u8 weightZero = 0;
+  u8 outputZero = 0;
+  FixedScale scale = {};
+
+  Sum start(int channel) const { return bias ? bias[channel] : 0; }
+  Sum input(Value value) const { return value - inputZero; }
+  Sum weight(i64 index) const { return weights[index] - weightZero; }
+  Value output(Sum sum) const { return requantise(sum, scale, outputZero); }
+};
+
+}  // namespace lowlux::nn
