@@ -31,22 +31,34 @@ TEST(CoreVersion, TextAgreesWithItsNumbers) {
                         "." + std::to_string(info.build) + "." + std::to_string(info.revision)));
 }
 
-class Dispatcher : public testing::TestWithParam<u32> {};
+// The init flag, and whether somebody stands in the street.
+class Dispatcher : public testing::TestWithParam<std::tuple<u32, bool>> {};
 
-INSTANTIATE_TEST_SUITE_P(, Dispatcher, testing::Values(kInitPipelineA, 0u),
-                         [](const auto& flag) { return flag.param == kInitPipelineA ? "A" : "B"; });
+INSTANTIATE_TEST_SUITE_P(, Dispatcher,
+                         testing::Combine(testing::Values(kInitPipelineA, 0u), testing::Bool()),
+                         [](const auto& row) {
+                           return std::string(std::get<0>(row.param) ? "A" : "B") +
+                                  (std::get<1>(row.param) ? "WithFace" : "");
+                         });
 
 TEST_P(Dispatcher, NeitherReadsStaleMemoryNorLeaksWhenThePoolRefuses) {
+  const u32 initFlag = std::get<0>(GetParam());
+  const bool withFace = std::get<1>(GetParam());
   const std::vector<float> evs = {-12, 0, 6, 6};
-  const auto shots = simulation::shootBurst(simulation::nightScene(1280, 720), evs, 1600);
+  simulation::Scene scene = simulation::nightScene(1280, 720);
+  if (withFace) simulation::addPerson(scene, {680, 340, 300, 3});
+  const auto shots = simulation::shootBurst(scene, evs, 1600);
   const auto fuse = [&](test::TestMemory& memory, Frame& picture) {
     std::vector<Frame> frames = shots;
     CoreParams params{};
     params.lSharpness = 30;
     params.lBlockDenoiseSigma = 1;
     ImageRecord output = picture.record();
-    return runFusionPipeline(createCoreContext(&memory, GetParam()),
-                             listOf(frames, evs, ListType::kBurst), output, params, {});
+    const i32 upright = 0;
+    const FaceRect face{530, 200, 830, 560};
+    return runFusionPipeline(createCoreContext(&memory, initFlag),
+                             listOf(frames, evs, ListType::kBurst), output, params,
+                             {withFace, &upright, &face});
   };
   const Frame blank(1280, 720);
   Frame first = blank, second = blank;
@@ -55,11 +67,13 @@ TEST_P(Dispatcher, NeitherReadsStaleMemoryNorLeaksWhenThePoolRefuses) {
   ASSERT_EQ(fuse(ones, second), kOk);
   EXPECT_TRUE(first == second);
 
+  // A refusal may cost a face its protection instead of costing the shot.
   for (int k = 0; k < zeros.requests(); k += test::refusalStride(zeros.requests())) {
     test::TestMemory memory(k);
     Frame picture = blank;
     const Result result = fuse(memory, picture);
-    EXPECT_TRUE(result == kOk ? picture == first : result == kOutOfMemory && picture == blank)
+    EXPECT_TRUE(result == kOk ? picture == first || (withFace && picture != blank)
+                              : result == kOutOfMemory && picture == blank)
         << "request " << k << " gave " << result;
   }
 }
