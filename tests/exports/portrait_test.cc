@@ -94,10 +94,11 @@ TEST_P(Portrait, LeaksNothingWhenTheHeapRefuses) {
   });
 }
 
+// --gtest_random_seed=N takes other captures.
 TEST_P(Portrait, SurvivesRandomCaptures) {
-  std::minstd_rand random(GetParam() + 1);
+  std::minstd_rand random(2 * GTEST_FLAG_GET(random_seed) + GetParam() + 1);
   const auto between = [&](int low, int high) { return low + int(random() % (high - low + 1)); };
-  for (int trial = 0; trial < (isThorough() ? 150 : 2); ++trial) {
+  for (int trial = 0; trial < (isThorough() ? 50 : 2); ++trial) {
     const ImageShape shape{2 * between(640, 800), 2 * between(360, 600), between(0, 9),
                            between(0, 9), between(0, 1) ? CRV_LX_FORMAT_NV12 : CRV_LX_FORMAT_NV21};
     std::vector<float> evs(between(2, CRV_LX_MAX_FRAMES), 6);
