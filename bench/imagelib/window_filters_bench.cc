@@ -33,7 +33,7 @@ Timing measureDilate(Plane<u8> src, Plane<u8> dst, int radius) {
 
 Timing measureBoxFilter(Plane<u8> src, Plane<u8> dst, int radius) {
   return measure(label("boxFilter", radius, src.size()),
-                 [&] { wicken::boxFilter(memory(), src, dst, radius); });
+                 [&] { wicken::boxFilterU8(memory(), src, dst, radius); });
 }
 
 BENCHMARK(boxFilter) {
@@ -51,7 +51,7 @@ BENCHMARK(boxFilterFloat) {
   const auto src = mappedPlane<float>(memory(), std::identity(), photoPlane(kQuarterSize).view());
   const OwnedPlane<float> dst(memory(), src.size());
   report(measure(label("boxFilter float", kRadius, src.size()),
-                 [&] { wicken::boxFilter(memory(), src, dst, kRadius, kRadius, 1); }),
+                 [&] { wicken::boxFilterF32(memory(), src, dst, kRadius, kRadius, 1); }),
          measureBlur(src, dst, kRadius));
 }
 

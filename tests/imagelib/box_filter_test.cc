@@ -15,8 +15,8 @@ using test::samePlanes;
 // Large enough to be cut into bands, the last of them shorter.
 constexpr Size kBandedSize{401, 601};
 
-template <typename T>
-void expectRoundedMeans(int low, int high) {
+template <typename T, typename Filter>
+void expectRoundedMeans(Filter filter, int low, int high) {
   const std::pair<Size, Window> cases[] = {
       {{2, 2}, {0, 0}},   {{4, 4}, {1, 1}},   {{37, 9}, {0, 3}},   {{70, 21}, {2, 5}},
       {{16, 16}, {7, 7}}, {{35, 19}, {8, 8}}, {{45, 12}, {20, 1}}, {kBandedSize, {1, 2}}};
@@ -28,19 +28,21 @@ void expectRoundedMeans(int low, int high) {
                          double(window.size().area()));
     });
     const auto dst = flatPlane<T>(size, 0, 5);
-    boxFilter(&memory, src, dst, window.xRadius, window.yRadius);
+    filter(&memory, src, dst, window.xRadius, window.yRadius);
     EXPECT_TRUE(samePlanes(dst, expected));
-    boxFilter(&memory, src, src, window.xRadius, window.yRadius);
+    filter(&memory, src, src, window.xRadius, window.yRadius);
     EXPECT_TRUE(samePlanes(src, expected)) << "in place";
   }
 }
 
 TEST(BoxFilter, GivesTheRoundedMeanOfBytes) {
-  expectRoundedMeans<u8>(0, 255);
-  expectRoundedMeans<u8>(240, 255);  // sums on either side of 16 bits
+  expectRoundedMeans<u8>(boxFilterU8, 0, 255);
+  expectRoundedMeans<u8>(boxFilterU8, 240, 255);  // sums on either side of 16 bits
 }
 
-TEST(BoxFilter, GivesTheRoundedMeanOfSignedIntegers) { expectRoundedMeans<i32>(-3000, 3000); }
+TEST(BoxFilter, GivesTheRoundedMeanOfSignedIntegers) {
+  expectRoundedMeans<i32>(boxFilterS32, -3000, 3000);
+}
 
 // Running sums along each row, then down each column, starting afresh every `bandHeight` rows.
 OwnedPlane<float> slidingMeans(Plane<float> src, int radius, int bandHeight) {
@@ -82,7 +84,7 @@ TEST(BoxFilter, FloatBitsFollowThePartsAndNeverTheWorkers) {
     const auto plane = drawPlane<float>(c.size, [&](int, int) { return random.real(-9, 99); });
     const auto expected = slidingMeans(plane, c.radius, c.bandHeight);
     const WorkerBudget budget(c.workers);
-    boxFilter(nullptr, plane, plane, c.radius, 0, c.parts);
+    boxFilterF32(nullptr, plane, plane, c.radius, 0, c.parts);
     EXPECT_TRUE(samePlanes(plane, expected)) << c.parts << " parts, " << c.workers << " workers";
   }
 }
@@ -91,10 +93,10 @@ TEST(BoxFilter, RefusesWindowsThatAreNotSmallerThanThePlane) {
   const auto src = randomPlane<u8>({9, 7}, 0, 255);
   const auto dst = flatPlane<u8>(src.size(), 5);
   for (const Window window : {Window{4, 1}, {1, 3}, {3, 0}, {-1, 1}, {1 << 30, 1}}) {
-    boxFilter(nullptr, src, dst, window.xRadius, window.yRadius);
+    boxFilterU8(nullptr, src, dst, window.xRadius, window.yRadius);
     boxFilterThreshold(nullptr, src, dst, kGrownMask, window.xRadius, window.yRadius);
   }
-  boxFilter(nullptr, Plane<u8>{}, Plane<u8>{}, 0);
+  boxFilterU8(nullptr, Plane<u8>{}, Plane<u8>{}, 0);
   EXPECT_TRUE(samePlanes(dst, flatPlane<u8>(src.size(), 5)));
 }
 
@@ -117,12 +119,12 @@ TEST(WindowSums, StartAtAnyRowAndAskForEachSourceRowOnce) {
   }
 }
 
-template <typename T>
-void expectBoxPasses(int sigma, const std::vector<int>& radii) {
+template <typename T, typename Blur, typename Filter>
+void expectBoxPasses(Blur blur, Filter filter, int sigma, const std::vector<int>& radii) {
   const auto plane = randomPlane<T>({23, 19}, 0, std::is_same_v<T, u8> ? 255 : 99999);
   const auto expected = clonePlane(nullptr, plane);
-  for (const int radius : radii) boxFilter(nullptr, expected, expected, radius);
-  gaussianBlur(nullptr, plane, sigma);
+  for (const int radius : radii) filter(nullptr, expected, expected, radius, radius);
+  blur(nullptr, plane, sigma);
   EXPECT_TRUE(samePlanes(plane, expected)) << "sigma " << sigma;
 }
 
@@ -131,8 +133,8 @@ TEST(GaussianBlur, RunsTheBoxesThatSigmaAsksFor) {
       {1, {}},           {2, {1}},           {3, {1}},          {6, {1, 1, 1, 2}},
       {8, {1, 2, 2, 2}}, {16, {4, 4, 4, 5}}, {24, {6, 6, 7, 7}}};
   for (const auto& [sigma, radii] : cases) {
-    expectBoxPasses<u8>(sigma, radii);
-    expectBoxPasses<i32>(sigma, radii);
+    expectBoxPasses<u8>(gaussianBlurU8, boxFilterU8, sigma, radii);
+    expectBoxPasses<i32>(gaussianBlurS32, boxFilterS32, sigma, radii);
   }
 }
 

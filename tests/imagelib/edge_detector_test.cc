@@ -73,7 +73,7 @@ TEST(EdgeDetector, KeepsStrongRidgesAndWeakOnesWithinTwoSamplesOfThem) {
   for (const auto& c : cases) {
     const auto src = test::randomPlane<u8>(c.size, 0, 255);
     const auto smooth = clonePlane(nullptr, src);
-    if (c.radius > 0) boxFilter(nullptr, smooth, smooth, c.radius);
+    if (c.radius > 0) boxFilterU8(nullptr, smooth, smooth, c.radius);
     const auto ridges = obviousRidges(smooth);
     const auto expected = drawPlane<u8>(c.size, [&](int x, int y) {
       bool nearStrong = false;

@@ -42,7 +42,7 @@ OwnedPlane<u8> paddedFrame(MemoryManager* memory, ConstPlane<u8> frame) {
 // Less 128, since not every processor compares unsigned bytes in one step.
 OwnedPlane<i8> signedMean(MemoryManager* memory, ConstPlane<u8> plane, int radius) {
   OwnedPlane<u8> mean(memory, plane.size());
-  wicken::boxFilter(memory, plane, mean, radius);
+  wicken::boxFilterU8(memory, plane, mean, radius);
   return mappedPlane<i8>(
       memory, [](u8 value) { return value - 128; }, mean);
 }

@@ -36,42 +36,42 @@ std::array<int, 4> gaussianBoxSides(int sigma) {
   return sides;
 }
 
-template <typename T>
-void blurWithBoxes(MemoryManager* memory, Plane<T> plane, int sigma) {
+void forEachGaussianBox(int sigma, FunctionRef<void(int radius)> filter) {
   for (const int side : gaussianBoxSides(sigma)) {
-    if (side >= 3) boxFilter(memory, plane, plane, side / 2);
+    if (side >= 3) filter(side / 2);
   }
 }
 
 }  // namespace
 
-void boxFilter(MemoryManager* memory, ConstPlane<u8> src, Plane<u8> dst, int xRadius, int yRadius) {
+void boxFilterU8(MemoryManager* memory, ConstPlane<u8> src, Plane<u8> dst, int xRadius,
+                 int yRadius) {
   const Window window = windowOf(xRadius, yRadius);
   if (!checkWindow(window, src.size())) return;
   mapWindowSums(memory, src, dst, window, meanOf<u8>(window));
 }
 
-void boxFilter(MemoryManager* memory, ConstPlane<i32> src, Plane<i32> dst, int xRadius,
-               int yRadius) {
+void boxFilterS32(MemoryManager* memory, ConstPlane<i32> src, Plane<i32> dst, int xRadius,
+                  int yRadius) {
   const Window window = windowOf(xRadius, yRadius);
   if (!checkWindow(window, src.size())) return;
   mapWindowSums<i32>(memory, src, dst, window, usualBandHeight(src.size()), meanOf<i32>(window));
 }
 
-void boxFilter(MemoryManager* memory, ConstPlane<float> src, Plane<float> dst, int xRadius,
-               int yRadius, int parts) {
+void boxFilterF32(MemoryManager* memory, ConstPlane<float> src, Plane<float> dst, int xRadius,
+                  int yRadius, int parts) {
   const Window window = windowOf(xRadius, yRadius);
   if (!checkWindow(window, src.size())) return;
   const int bandHeight = floatBandHeight(src.size(), parts);
   mapWindowSums<float>(memory, src, dst, window, bandHeight, meanOf<float>(window));
 }
 
-void gaussianBlur(MemoryManager* memory, Plane<u8> plane, int sigma) {
-  blurWithBoxes(memory, plane, sigma);
+void gaussianBlurU8(MemoryManager* memory, Plane<u8> plane, int sigma) {
+  forEachGaussianBox(sigma, [&](int radius) { boxFilterU8(memory, plane, plane, radius); });
 }
 
-void gaussianBlur(MemoryManager* memory, Plane<i32> plane, int sigma) {
-  blurWithBoxes(memory, plane, sigma);
+void gaussianBlurS32(MemoryManager* memory, Plane<i32> plane, int sigma) {
+  forEachGaussianBox(sigma, [&](int radius) { boxFilterS32(memory, plane, plane, radius); });
 }
 
 void boxFilterThreshold(MemoryManager* memory, ConstPlane<u8> src, Plane<u8> dst,

@@ -11,22 +11,20 @@
 
 namespace lowlux::wicken {
 
-// boxFilterU8 and boxFilterS32: the window's mean, rounded to the nearest. The sum of a window must
-// fit an i32.
-void boxFilter(MemoryManager* memory, ConstPlane<u8> src, Plane<u8> dst, int xRadius,
-               int yRadius = 0);
-void boxFilter(MemoryManager* memory, ConstPlane<i32> src, Plane<i32> dst, int xRadius,
-               int yRadius = 0);
+// The window's mean, rounded to the nearest. The sum of a window must fit an i32.
+void boxFilterU8(MemoryManager* memory, ConstPlane<u8> src, Plane<u8> dst, int xRadius,
+                 int yRadius = 0);
+void boxFilterS32(MemoryManager* memory, ConstPlane<i32> src, Plane<i32> dst, int xRadius,
+                  int yRadius = 0);
 
-// boxFilterF32: the window's mean. `parts` (1 to kParts) decides where the running sums of a large
-// plane start afresh, and with that the last bits; 1 keeps the work on the calling thread.
-void boxFilter(MemoryManager* memory, ConstPlane<float> src, Plane<float> dst, int xRadius,
-               int yRadius = 0, int parts = kParts);
+// The window's mean. `parts` (1 to kParts) decides where the running sums of a large plane start
+// afresh, and with that the last bits; 1 keeps the work on the calling thread.
+void boxFilterF32(MemoryManager* memory, ConstPlane<float> src, Plane<float> dst, int xRadius,
+                  int yRadius = 0, int parts = kParts);
 
-// gaussianBlurU8 and gaussianBlurS32: up to four box filters, in place, that approximate a Gaussian
-// of deviation sigma / 3.
-void gaussianBlur(MemoryManager* memory, Plane<u8> plane, int sigma);
-void gaussianBlur(MemoryManager* memory, Plane<i32> plane, int sigma);
+// Up to four box filters, in place, that approximate a Gaussian of deviation sigma / 3.
+void gaussianBlurU8(MemoryManager* memory, Plane<u8> plane, int sigma);
+void gaussianBlurS32(MemoryManager* memory, Plane<i32> plane, int sigma);
 
 struct ThresholdFill {
   u8 anySet;  // written where the window holds a sample other than 0

@@ -99,7 +99,8 @@ void detectEdges(MemoryManager* memory, ConstPlane<u8> src, Plane<u8> dst, int s
   if (src.empty()) return;
   const FramedPlane picture(memory, src.size());
   copyPlane(src, picture.inside());
-  if (smoothingRadius >= 1) boxFilter(memory, picture.inside(), picture.inside(), smoothingRadius);
+  if (smoothingRadius >= 1)
+    boxFilterU8(memory, picture.inside(), picture.inside(), smoothingRadius);
   picture.repeatEdges();
 
   const OwnedPlane<i16> gx = sobel(memory, picture, 1, 0);

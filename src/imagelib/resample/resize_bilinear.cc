@@ -47,7 +47,7 @@ void interpolate(MemoryManager* memory, ConstPlane<u8> src, Plane<u8> dst) {
 void resizeBilinearU8(MemoryManager* memory, ConstPlane<u8> src, Plane<u8> dst, bool prefilter) {
   if (prefilter && src.width > dst.width && src.height > dst.height) {
     const OwnedPlane<u8> smoothed = clonePlane(memory, src);
-    boxFilter(memory, smoothed, smoothed, 1, 1);
+    boxFilterU8(memory, smoothed, smoothed, 1, 1);
     interpolate(memory, smoothed, dst);
   } else {
     interpolate(memory, src, dst);

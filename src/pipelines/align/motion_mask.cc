@@ -24,7 +24,7 @@ OwnedPlane<u8> comparableLuma(const Capture& capture, const Frame& frame) {
           ? alignedCopy(memory, frame.sampledLuma, frame)
           : alignedCopy(memory, withMatchedBrightness(memory, frame.sampledLuma, frame).view(),
                         frame);
-  wicken::boxFilter(memory, luma, luma, capture.traits.motion.blurRadius);
+  wicken::boxFilterU8(memory, luma, luma, capture.traits.motion.blurRadius);
   return luma;
 }
 
@@ -32,7 +32,7 @@ OwnedPlane<u8> markDifferences(MemoryManager* memory, ConstPlane<u8> first, Cons
                                int threshold) {
   const auto marked = [threshold](u8 mean) { return mean >= threshold ? 255 : 0; };
   OwnedPlane<u8> mask = mappedPlane<u8>(memory, absoluteDifference, first, second);
-  wicken::boxFilter(memory, mask, mask, kDifferenceRadius);
+  wicken::boxFilterU8(memory, mask, mask, kDifferenceRadius);
   mapSamples(mask, marked, mask);
   return mask;
 }

@@ -25,7 +25,7 @@ void computeNeuralMask(Capture& capture) {
 
 void adoptNeuralMask(Capture& capture, Plane<u8> personMask) {
   if (capture.traits.road.findsFaces) {
-    wicken::boxFilter(capture.memory, personMask, personMask, kSofteningRadius);
+    wicken::boxFilterU8(capture.memory, personMask, personMask, kSofteningRadius);
     capture.nnMask = wicken::resizeBilinearU8(capture.memory, personMask, capture.workSize());
   } else {
     capture.nnMask = wicken::resizeBilinearU8(capture.memory, personMask, capture.workSize());

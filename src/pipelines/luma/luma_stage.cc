@@ -56,7 +56,7 @@ OwnedPlane<i32> detailGains(const Capture& capture) {
     setWhereChosen(*below, traits.belowReferenceDetail);
   }
   setWhereChosen(capture.reference(), 0);
-  wicken::boxFilter(capture.memory, gains, gains, kDetailGainRadius);
+  wicken::boxFilterS32(capture.memory, gains, gains, kDetailGainRadius);
   return gains;
 }
 

@@ -15,7 +15,7 @@ constexpr float kUnity = 128;  // factors are filtered in this scale
 
 OwnedPlane<float> shadowFactors(MemoryManager* memory, ConstPlane<i32> lumaQ8, double gain) {
   const OwnedPlane<i32> surroundings = clonePlane(memory, lumaQ8);
-  wicken::gaussianBlur(memory, surroundings, kSurroundingsSigma);
+  wicken::gaussianBlurS32(memory, surroundings, kSurroundingsSigma);
   const auto factor = [gain](i32 levelQ8) {
     const int depth = std::max(kShadowsEnd - levelQ8 / 256, 0);
     return static_cast<float>(depth * gain / kShadowsEnd + 1) * kUnity;

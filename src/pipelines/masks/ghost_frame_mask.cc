@@ -26,7 +26,7 @@ OwnedPlane<u8> lumaDifference(const GhostScene& scene, const View& frame, const 
   OwnedPlane<u8> difference = mappedPlane<u8>(
       scene.memory, [](u8 a, u8 b) { return absoluteDifference(a, b); }, frame.smoothLuma,
       reference.smoothLuma);
-  wicken::boxFilter(scene.memory, difference, difference, 2);
+  wicken::boxFilterU8(scene.memory, difference, difference, 2);
   const auto trusted = [bright = static_cast<u8>(scene.traits.halvingLevel)](u8 d, u8 luma,
                                                                              u8 referenceLuma) {
     const bool halved = (luma < kNoiseLevel) | (referenceLuma >= bright);

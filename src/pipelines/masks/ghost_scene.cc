@@ -34,7 +34,7 @@ GhostScene::View viewOf(MemoryManager* memory, const Frame& frame, const Rect& a
   view.g = frame.colourG.crop(area);
   view.b = frame.colourB.crop(area);
   view.smoothLuma = OwnedPlane<u8>(memory, area.size());
-  wicken::boxFilter(memory, view.mappedLuma, view.smoothLuma, 1);
+  wicken::boxFilterU8(memory, view.mappedLuma, view.smoothLuma, 1);
   view.peak = mappedPlane<u8>(
       memory, [](u8 y, u8 r, u8 g, u8 b) { return std::max(std::max(y, r), std::max(g, b)); },
       view.luma, view.r, view.g, view.b);

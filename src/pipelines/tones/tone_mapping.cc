@@ -75,7 +75,7 @@ void darkenColourHighlights(MemoryManager* memory, const Frame& darkest, Plane<u
       mappedPlane<u8>(memory, isStrong, darkest.colourR, darkest.colourG, darkest.colourB);
   if (highestSample(lights) == 0) return;
   wicken::growMask(lights, kLightGrowth);
-  wicken::gaussianBlur(memory, lights, kLightBlur);
+  wicken::gaussianBlurU8(memory, lights, kLightBlur);
   parallelFor({0, luma.height}, kParts, [&](Range rows) {
     mapSamples(luma.rows(rows), darkened, luma.rows(rows), lights.rows(rows));
   });

@@ -28,8 +28,8 @@ float plainLevelWeight(bool isA, int v) {
 OwnedPlane<u8> plainTransfer(bool isA, Plane<u8> source, Plane<u8> target,
                              const BrightnessLut& table) {
   const OwnedPlane<u8> sourceMean(nullptr, source.size()), targetMean(nullptr, source.size());
-  wicken::boxFilter(nullptr, source, sourceMean, isA ? 2 : 1);
-  wicken::boxFilter(nullptr, target, targetMean, isA ? 2 : 1);
+  wicken::boxFilterU8(nullptr, source, sourceMean, isA ? 2 : 1);
+  wicken::boxFilterU8(nullptr, target, targetMean, isA ? 2 : 1);
   const auto formula = [&](u8 s, u8 c, u8 ms, u8 mt) {
     const int e = std::max(std::abs(table[ms] - mt), 2) - 2;
     const float t = float(std::exp(double(-e * e / 200.f))) * plainLevelWeight(isA, ms);
