@@ -142,6 +142,23 @@ TEST(YuvResizers, HalvingPicksTheChromaOfEveryOtherPixel) {
   }
 }
 
+TEST(YuvResizers, ASourceTooThinForChromaIsGrey) {
+  const struct {
+    PixelFormat from, to;
+    Size size;
+    decltype(&ImgResizeNv21) resize;
+  } cases[] = {{kNv21, kNv21, {4, 1}, ImgResizeNv21},
+               {kNv21, kNv21, {1, 4}, ImgResizeNv21Nearest},
+               {kI420, kI420, {1, 1}, ImgResizeI420},
+               {kYuyv, kNv16, {1, 4}, ImgResizeYuyvToSp422}};
+  for (const auto& [from, to, size, resize] : cases) {
+    const TestImage src(from, size), dst(to, {4, 4}, 7);
+    ASSERT_EQ(resize(OddScratch(48).all(), &src.record, &dst.record), ImgOk);
+    EXPECT_EQ(dst.planes[0].at(3, 3), src.planes[0].at(size.width - 1, size.height - 1));
+    for (const int channel : {0, 1}) EXPECT_EQ(chromaAt(dst, channel, 3, 3), 128);
+  }
+}
+
 TEST(ImgResizePlaneQ16, FindsTheChromaBelowTheLumaAndStopsAtAnOddHeight) {
   const auto src = drawPlane<u8>({8, 9}, [](int x, int y) { return 10 * y + x; });
   for (const auto resize : {ImgResizePlaneQ16, ImgResizePlaneQ8}) {

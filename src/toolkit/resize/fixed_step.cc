@@ -55,7 +55,6 @@ ImgStatus resizeSemiPlanar(Scratch scratch, ConstPlane<u8> src, Plane<u8> dst, i
   }
   if (src.empty() || dst.empty()) return ImgOk;
   resizeChannels(scratch, channelOf(src), dst, 1, fractionBits);
-  if (!covers(src.size(), {2, 2})) return ImgOk;  // it has no chroma
 
   const Axes axes(src.size(), dst.size(), fractionBits);
   const auto pairsBelow = [](auto luma) { return luma.rows({luma.height, luma.height * 3 / 2}); };
@@ -72,7 +71,7 @@ ImgStatus resizeYuyv(Scratch scratch, ConstPlane<u8> src, Plane<u8> y, Samples<u
   const Samples luma = channelOf(src, 0, 2);
   if (isEmpty(luma.size) || y.empty()) return ImgOk;
   const Size chroma{y.width / 2, y.height / rowStep};
-  if (luma.size.width < 2 || !covers(u.size, chroma) || !covers(v.size, chroma)) {
+  if (!covers(u.size, chroma) || !covers(v.size, chroma)) {
     return ImgErrUnsupported;
   }
   resizeChannels(scratch, luma, y, 1);

@@ -41,8 +41,8 @@ void resizeRows(Scratch scratch, ConstPlane<u8> src, Plane<u8> dst, Range rows, 
   walkRows(rows, HalfPixelAxis{src.height, dst.height}, upper, scratch.data(), makeRow, emit);
 }
 
-bool canResize(Size src, Size smallest, Size dst, Range rows) {
-  return covers(src, smallest) && covers(kLargestSource, src) && rows.begin >= 0 &&
+bool canResize(Size src, Size dst, Range rows) {
+  return covers(src, {1, 1}) && covers(kLargestSource, src) && rows.begin >= 0 &&
          rows.end <= dst.height;
 }
 
@@ -53,7 +53,7 @@ ImgStatus resizePlane(Scratch scratch, ConstPlane<u8> src, Plane<u8> dst, Range 
     return failure;
   }
   if (dst.empty()) return ImgOk;
-  if (!canResize(src.size(), {1, 1}, dst.size(), rows)) return ImgErrUnsupported;
+  if (!canResize(src.size(), dst.size(), rows)) return ImgErrUnsupported;
   resizeRows(scratch, src, dst, rows, method, true);
   return ImgOk;
 }
@@ -87,7 +87,7 @@ ImgStatus resize420(Scratch scratch, const ImageRecord* src, const ImageRecord* 
     return failure;
   }
   if (to.empty()) return ImgOk;
-  if (!canResize(from.size(), {2, 2}, to.size(), rows)) return ImgErrUnsupported;
+  if (!canResize(from.size(), to.size(), rows)) return ImgErrUnsupported;
 
   resizeRows(scratch, from, to, rows, method, false);
   for (int i = 0; i < 2; ++i) {

@@ -1,7 +1,7 @@
 // Bilinear resizes with the centres of pixels on half integers. They truncate, repeat the edges and
 // do not smooth before they reduce. Chroma is that of the top left luma sample, never blended.
-// Source and destination must not overlap. A source side is 1 to 65536 pixels, and at least 2 where
-// there is chroma. An empty destination is ImgOk. W is the destination's width.
+// Source and destination must not overlap. A source side is 1 to 65536 pixels; a source too thin to
+// have chroma counts as grey. An empty destination is ImgOk. W is the destination's width.
 #pragma once
 
 #include "base/image.h"

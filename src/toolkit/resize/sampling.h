@@ -90,12 +90,15 @@ Samples<Byte> channelOf(Plane<Byte> plane, int offset = 0, int stride = 1) {
 }
 
 // dst(x, y) = src(columnOf(x), rowOf(y)) in those rows; past its end the source repeats its edge.
+// An image with a side of one pixel may have no chroma at all, and then counts as grey.
 template <typename Byte, typename ColumnOf, typename RowOf>
 void pickSamples(Samples<Byte> src, Samples<u8> dst, Range rows, ColumnOf columnOf, RowOf rowOf) {
+  constexpr u8 kGrey = 128;
+  const bool hasSamples = src.size.width > 0 && src.size.height > 0;
   for (int y = rows.begin; y < rows.end; ++y) {
     const int row = std::min<int>(rowOf(y), src.size.height - 1);
     for (int x = 0; x < dst.size.width; ++x) {
-      dst.at(x, y) = src.at(std::min<int>(columnOf(x), src.size.width - 1), row);
+      dst.at(x, y) = hasSamples ? src.at(std::min<int>(columnOf(x), src.size.width - 1), row) : kGrey;
     }
   }
 }
