@@ -179,6 +179,31 @@ TEST(NnModel, ABoxThatIncludesItsRightAndBottomMayBeOnePixel) {
   EXPECT_EQ(cornersOf(lumaOf(input.record)), "RRRR");
 }
 
+TEST(NnModel, TheLastRowAndColumnOfAnOddBoxReachTheInput) {
+  const struct {
+    PrepareYuvInput* prepare;
+    Size frame;
+    Rect box;
+    std::string corners;
+  } cases[] = {
+      {NnPrepareNv21InputArea, {48, 32}, {22, 14, 24, 16}, ".R.B"},
+      {NnPrepareNv21Input, {48, 32}, {24, 15, 25, 16}, "RRRR"},
+      {NnPrepareNv21Input, {47, 31}, {46, 30, 47, 31}, "BBBB"},
+  };
+  for (const auto& [prepare, frame, box, corners] : cases) {
+    const Image source = quarters(kNv21), input = newImage({6, 6}, kBgr24);
+    ASSERT_EQ(prepare(nullptr, 0, withSize(source.record, frame), input.record, box), kOk);
+    EXPECT_EQ(cornersOf(lumaOf(input.record)), corners);
+  }
+}
+
+TEST(NnRotateInterleaved, MovesPixelsOfAnySizeWhole) {
+  const OwnedPlane<u8> src = planeFromRows<u8>({{1, 2, 3, 4, 5, 6, 7, 8, 9, 10}});
+  const OwnedPlane<u8> turned = flatPlane<u8>({5, 2}, 0);
+  ASSERT_EQ(NnRotateInterleaved(270, src, turned, 5), kOk);
+  EXPECT_TRUE(samePlanes(turned, planeFromRows<u8>({{6, 7, 8, 9, 10}, {1, 2, 3, 4, 5}})));
+}
+
 TEST(NnResizeU8, AveragesAreasOrInterpolates) {
   using Rows = std::vector<std::vector<u8>>;
   const struct {

@@ -2,7 +2,7 @@
 
 #include "drova/mask/image_helpers.h"
 #include "drova/mask/nn_model.h"
-#include "kernels/turn.h"
+#include "kernels/border.h"
 #include "toolkit/convert/converters.h"
 #include "toolkit/resize/fixed_step.h"
 #include "toolkit/resize/half_pixel.h"
@@ -13,6 +13,13 @@ namespace {
 
 Size beforeTurning(Size size, int angle) {
   return angle == 90 || angle == 270 ? Size{size.height, size.width} : size;
+}
+
+Point<int> placeAfterTurning(Point<int> pixel, Size size, int angle) {
+  const Point<int> opposite{size.width - 1 - pixel.x, size.height - 1 - pixel.y};
+  if (angle == 90) return {opposite.y, pixel.x};
+  if (angle == 270) return {pixel.y, opposite.x};
+  return angle == 180 ? opposite : pixel;
 }
 
 Rect clipped(std::optional<Rect> box, const ImageRecord& image) {
@@ -28,11 +35,27 @@ ImageRecord bgrImageOf(Plane<u8> picture) {
   return {kBgr24, picture.width / kColours, picture.height, {picture.data}, {picture.pitch}};
 }
 
-// Of a semi-planar image. Chroma starts with the pair that the rectangle's first pixel lies in.
+// The pixels of a 4:2:0 image that have chroma of their own: all but an odd last row or column.
+Rect colouredPartOf(const ImageRecord& image) {
+  return {0, 0, roundDown(image.i32Width, 2), roundDown(image.i32Height, 2)};
+}
+
+// Of a semi-planar image. Chroma starts with the pair nearest to the rectangle's first pixel.
 ImageRecord viewOf(ImageRecord image, const Rect& rect) {
+  const Rect coloured = colouredPartOf(image);
   image.ppu8Plane[0] = &lumaOf(image).at(rect.left, rect.top);
-  image.ppu8Plane[1] = &chromaOf(image).at(rect.left & ~1, rect.top / 2);
+  image.ppu8Plane[1] = &chromaOf(image).at(std::min(rect.left, coloured.right - 1) & ~1,
+                                           std::min(rect.top, coloured.bottom - 1) / 2);
   return withSize(image, rect.size());
+}
+
+// A view with a side of one pixel, that side doubled: only so does a resize find its chroma.
+Image thickened(MemoryManager* memory, const ImageRecord& view) {
+  const Size size{std::max(view.i32Width, 2), std::max(view.i32Height, 2)};
+  Image copy = *wicken::imageCreate(memory, size, view.u32Format);
+  padPlane(lumaOf(view), lumaOf(copy.record), {0, 0}, Border::kRepeat);
+  copyPlane(chromaOf(withSize(view, size)), chromaOf(copy.record));
+  return copy;
 }
 
 Result prepareYuv(const toolkit::Converter& convert, MemoryManager* memory, int angle,
@@ -40,11 +63,13 @@ Result prepareYuv(const toolkit::Converter& convert, MemoryManager* memory, int 
   if (source.u32Format != convert.from || destination.u32Format != kBgr24 || rect.empty()) {
     return kInvalidArgument;
   }
-  const ImageRecord view = viewOf(source, rect);
+  if (colouredPartOf(source).empty()) return toolkit::ImgErrUnsupported;
+  Image cut{viewOf(source, rect), {}};
+  if (colouredPartOf(cut.record).empty()) cut = thickened(memory, cut.record);
   const Size size = sizeOf(destination);
   const Image resized = *wicken::imageCreate(memory, beforeTurning(size, angle), convert.from);
   const Buffer<u8> scratch(memory, toolkit::halfPixelScratchBytes(resized.record.i32Width));
-  if (const Result failure = toolkit::ImgResizeNv21(scratch, &view, &resized.record))
+  if (const Result failure = toolkit::ImgResizeNv21(scratch, &cut.record, &resized.record))
     return failure;
   if (angle != 90 && angle != 180 && angle != 270) return convert(&resized.record, &destination);
 
@@ -54,11 +79,10 @@ Result prepareYuv(const toolkit::Converter& convert, MemoryManager* memory, int 
   return convert(&turned.record, &destination);
 }
 
-Result prepareYuvByArea(const toolkit::Converter& convert, MemoryManager* memory, int angle,
+Result prepareYuvByArea(toolkit::Converter convert, MemoryManager* memory, int angle,
                         const ImageRecord& source, const ImageRecord& destination, Rect rect) {
-  // The converters take whole blocks of 2 x 2 pixels.
-  rect.right -= rect.width() % 2;
-  rect.bottom -= rect.height() % 2;
+  convert.walk.step = {1, 1};  // or it would leave out an odd last row or column of the box
+  rect = rect.intersected(colouredPartOf(source));
   if (source.u32Format != convert.from || destination.u32Format != kBgr24 || rect.empty()) {
     return kInvalidArgument;
   }
@@ -159,13 +183,14 @@ Result NnPrepareRgb24InputArea(MemoryManager*, const ImageRecord& source,
 }
 
 Result NnRotateInterleaved(int angle, ConstPlane<u8> src, Plane<u8> dst, int bytesPerPixel) {
-  constexpr std::array kTurns = {turnPlane<1, u8>, turnPlane<2, u8>, turnPlane<3, u8>,
-                                 turnPlane<4, u8>};
-  if (angle < 0 || angle > 360 || angle % 90 != 0 || bytesPerPixel < 1 ||
-      bytesPerPixel > std::ssize(kTurns)) {
-    return kInvalidArgument;
+  if (angle < 0 || angle > 360 || angle % 90 != 0 || bytesPerPixel < 1) return kInvalidArgument;
+  const Size size{src.width / bytesPerPixel, src.height};
+  for (int y = 0; y < size.height; ++y) {
+    for (int x = 0; x < size.width; ++x) {
+      const Point<int> to = placeAfterTurning({x, y}, size, angle);
+      std::copy_n(&src.at(x * bytesPerPixel, y), bytesPerPixel, &dst.at(to.x * bytesPerPixel, to.y));
+    }
   }
-  kTurns[bytesPerPixel - 1](src, dst, angle % 360);
   return kOk;
 }
 

@@ -19,7 +19,8 @@ PrepareYuvInput NnPrepareNv21Input;
 PrepareYuvInput NnPrepareNv12Input;
 PrepareRgbInput NnPrepareRgb24Input;
 
-// With NnResizeU8 and NnRotateInterleaved. The box includes its right and bottom.
+// With NnResizeU8 and NnRotateInterleaved. The box includes its right and bottom. Of a YUV image it
+// holds at least 2 x 2 pixels, or the converter refuses it.
 PrepareYuvInput NnPrepareNv21InputArea;
 PrepareYuvInput NnPrepareNv12InputArea;
 PrepareRgbInput NnPrepareRgb24InputArea;
