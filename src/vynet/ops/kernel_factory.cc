@@ -49,7 +49,7 @@ constexpr Kernel kKernels[] = {
     kernel(134, 44, kSoftmax, kAlsoU8, mf_Vyn_Softmax_OpEnv_Forward, kPlain, 2),
 
     kernel(107, 36, kInput, kAlsoU8, Input_OpEnv_Neon, {0, 1, 0}),
-    kernel(108, 36, kOutput, kAlsoU8, Output_OpEnv_Neon, {1, 0, 0}),
+    kernel(108, 36, kOutput, kAlsoU8, Output_OpEnv_Neon, {.outputs = 0, .inputLength = 0}),
     kernel(645, 36, kNV21ToRGB, kAlsoU8, mf_Vyn_NV21ToRGB_OpEnv_Forward),
     kernel(648, 36, kYV12ToRGB, kAlsoU8, mf_Vyn_YV12ToRGB_OpEnv_Forward),
 

@@ -2,8 +2,8 @@
 //
 // When one is called, the shapes are inferred, the op has the inputs, outputs and blobs that its
 // row asks for, all its tensors have their places, no dimension is negative, and C, H and W of
-// every input are at least 1. That tensors and blobs fit each other is the kernel's to check. It
-// may throw std::bad_alloc.
+// every input are at least 1 (but the Output kernel may be handed nothing). That tensors and blobs
+// fit each other is the kernel's to check. It may throw std::bad_alloc.
 #pragma once
 
 #include "vynet/ops/report.h"

@@ -16,6 +16,7 @@ struct VynOpEnvClass : VynClass {
     int inputs = 1;
     int outputs = 1;
     int blobs = 0;
+    int inputLength = 1;  // along C, H and W
   };
 
   Result (*forward)(const Layer& layer);

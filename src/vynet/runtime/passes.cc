@@ -70,7 +70,7 @@ bool isUsable(const VynTensor& tensor, i32 leastLength) {
 bool canRun(const Layer& layer, const VynOpEnvClass::Needs& needs) {
   bool can = layer.inputCount() >= needs.inputs && layer.outputCount() >= needs.outputs &&
              layer.blobCount() >= needs.blobs;
-  for (int i = 0; i < layer.inputCount(); ++i) can &= isUsable(layer.input(i), 1);
+  for (int i = 0; i < layer.inputCount(); ++i) can &= isUsable(layer.input(i), needs.inputLength);
   for (int i = 0; i < layer.outputCount(); ++i) can &= isUsable(layer.output(i), 0);
   return can;
 }

@@ -64,6 +64,7 @@ TEST(DetectionOutput, KeepsTheBestBoxesThatDoNotOverlap) {
       {"one of each class", detect(0.7f, 1, 4), inputs, rows(4, 2)},
       {"one in all", detect(0.7f, 9, 1), inputs, rows(1, 1)},
       {"none of each class", detect(0.7f, -1, 1), inputs, rows(1, 0)},
+      {"none in all", detect(0.7f, 9, -1), inputs, rows(0, 0)},
       {"no threshold", detect(1, 9, 4), inputs, {}, kErrArgument},
       {"too few scores", detect(0.5f, 9, 4), {offsets, {{1, 8}}, priors}, {}, kErrArgument},
   };

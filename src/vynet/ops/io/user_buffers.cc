@@ -117,7 +117,8 @@ bool isChannels(Layout layout) { return layout == VYN_LAYOUT_NCHW || layout == V
 // What is left when the layout has been checked.
 template <typename User, typename T, typename Move>
 Result transfer(const UserBuffer& buffer, const VynTensor& tensor, Move move) {
-  if (tensor.dims.n > 0 && !buffer.data) return kErrArgument;
+  if (tensor.dims.n == 0 || shapeOf(tensor).count() == 0) return kOk;
+  if (!buffer.data) return kErrArgument;
   if (isU8(tensor) && !isChannels(buffer.layout) && tensor.dims.c == 2) {
     moveYuv(buffer, tensor, move);
   } else {

@@ -25,12 +25,6 @@ i64 cellsWithin(const nn::Pads& pads, const PoolingJob<T>& job, Point<int> posit
   return cells.empty() ? 0 : cells.size().area();
 }
 
-template <typename T>
-i64 divisorAt(const PoolingJob<T>& job, Divisor divisor, Point<int> position) {
-  return divisor == kWholeWindow ? job.window.kernel.area()
-                                 : cellsWithin(job.counted, job, position);
-}
-
 // Each output = mean(the sum of its window's input cells, its position).
 template <typename T, typename Mean>
 void average(const PoolingJob<T>& job, Mean mean) {
@@ -46,9 +40,15 @@ void average(const PoolingJob<T>& job, Mean mean) {
   }
 }
 
+// The outputs that fill groups of four in their row take a closer ninth than the others.
+float ninthOf(float sum, int x, int width) {
+  return x < roundDown(width, 4) ? sum * 0.111111f : static_cast<float>(sum * 0.11111);
+}
+
 void averageOf(const VynPoolingJob& job, Divisor divisor) {
   average(job, [&](float sum, Point<int> position) {
-    const i64 cells = divisorAt(job, divisor, position);
+    if (divisor == kAlwaysNine) return ninthOf(sum, position.x, job.output.width);
+    const i64 cells = cellsWithin(job.counted, job, position);
     return cells == 0 ? 0 : sum / static_cast<float>(cells);
   });
 }
@@ -61,7 +61,7 @@ i64 borderSum(const nn::Pads& filled, const VynPoolingJobQua& job, Point<int> po
 
 void averageOf(const VynPoolingJobQua& job, Divisor divisor) {
   average(job, [&](i64 sum, Point<int> position) {
-    const i64 cells = divisorAt(job, divisor, position);
+    const i64 cells = divisor == kAlwaysNine ? 9 : cellsWithin(job.counted, job, position);
     const float share = cells == 0 ? 0 : 1 / static_cast<float>(cells);
     return roundTo<u8>(static_cast<float>(sum + borderSum(job.window.pads, job, position)) * share);
   });

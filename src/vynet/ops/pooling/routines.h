@@ -30,7 +30,7 @@ Result mf_Vyn_GlobalPooling_Neon_FL(const VynPoolingJob* job);
 Result mf_Vyn_GlobalMaxPooling_Neon_Qua(const VynPoolingJobQua* job);
 Result mf_Vyn_GlobalAvePooling_Neon_Qua(const VynPoolingJobQua* job);
 
-enum Divisor { kCountedCells, kWholeWindow };
+enum Divisor { kCountedCells, kAlwaysNine };
 
 // Pooling with a method and a window of its own, called like a function. In the border a maximum
 // finds the nearest input, and an average of bytes the pad value, whether that cell counts or not.
@@ -55,7 +55,7 @@ inline constexpr std::array<PoolingVariant<T>, 8> kPoolingVariants = {{
     {VYN_POOLMETHOD_MAX, {3, 3}, 2},
     {VYN_POOLMETHOD_MAX, {5, 5}, 1},
     {VYN_POOLMETHOD_AVE, {2, 2}, 2},
-    {VYN_POOLMETHOD_AVE, {3, 3}, 1, kWholeWindow},
+    {VYN_POOLMETHOD_AVE, {3, 3}, 1, kAlwaysNine},
     {VYN_POOLMETHOD_AVE, {3, 3}, 2},
     {VYN_POOLMETHOD_AVE, {5, 4}, 4},
 }};

@@ -237,8 +237,8 @@ Result priorBox(const Layer& layer) {
 }
 
 Result detectionOutput(const Layer& layer) {
-  return setOutput(layer, 1, 1, layer.params<DetectionOutputParams>().keepTopK,
-                   kValuesPerDetection);
+  const i32 rows = std::max(layer.params<DetectionOutputParams>().keepTopK, 0);
+  return setOutput(layer, 1, 1, rows, kValuesPerDetection);
 }
 
 }  // namespace lowlux::vynet::rules
