@@ -57,6 +57,15 @@ TEST(MaskEdits, GiveTheseResults) {
        [](M m) { MaskRasterCopyPadded(maskOf({"12"}).view(), m, 7); },
        {"...", "..."},
        {"127", "777"}},
+      {"pad colours",
+       [](M m) {
+         const Colour colour{1, 2, 3};
+         const MaskRaster<Colour> padded = MaskRasterCreate<Colour>(nullptr, {2, 1});
+         MaskRasterCopyPadded(ConstColourPlane{&colour, 1, 1, 1}, padded, 7);
+         for (int y = 0; y < 2; ++y) std::ranges::copy(padded.at(y, 0), m.row(y));
+       },
+       {"...", "..."},
+       {"123", "777"}},
       {"resize",
        [](M m) {
          MaskRasterResizeQ7(maskOf({".5", "49"}).view(), m);
@@ -69,6 +78,12 @@ TEST(MaskEdits, GiveTheseResults) {
        },
        {"33333333"},
        {"33559933"}},
+      {"paste just below the mask",
+       [](M m) {
+         MaskRasterPasteMax(maskOf({"59"}).view(), {0, 2, 2, 2}, m);
+       },
+       {"33", "33"},
+       {"33", "99"}},
       {"sample",
        [](M m) {
          MaskPlaneSampleRect(maskOf({"12345", "....."}).view(), m, {0, 0, 4, 1}, 2);

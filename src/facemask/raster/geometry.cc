@@ -36,6 +36,13 @@ void resizeBilinear(ConstPlane<Pixel> src, Plane<Pixel> dst) {
   });
 }
 
+template <typename Pixel>
+void copyPadded(ConstPlane<Pixel> src, Plane<Pixel> dst, Pixel fill) {
+  forEachPixel(dst.size(), [&](MaskPoint pixel) {
+    at(dst, pixel) = contains(Rect::of(src.size()), pixel) ? at(src, pixel) : fill;
+  });
+}
+
 // mask(p) = mask(sourceOf(p)), or 0 where that lies outside.
 template <typename SourceOf>
 void remap(MemoryManager* memory, MaskPlaneView mask, SourceOf sourceOf) {
@@ -80,10 +87,10 @@ void MaskRasterResizeQ7(ConstMask src, MaskPlaneView dst) { resizeBilinear<7>(sr
 void MaskRasterResizeRgbQ7(ConstColourPlane src, ColourPlane dst) { resizeBilinear<7>(src, dst); }
 void MaskRasterResizeRgbQ8(ConstColourPlane src, ColourPlane dst) { resizeBilinear<8>(src, dst); }
 
-void MaskRasterCopyPadded(ConstMask src, MaskPlaneView dst, u8 fill) {
-  forEachPixel(dst.size(), [&](MaskPoint pixel) {
-    at(dst, pixel) = contains(Rect::of(src.size()), pixel) ? at(src, pixel) : fill;
-  });
+void MaskRasterCopyPadded(ConstMask src, MaskPlaneView dst, u8 fill) { copyPadded(src, dst, fill); }
+
+void MaskRasterCopyPadded(ConstColourPlane src, ColourPlane dst, u8 fill) {
+  copyPadded(src, dst, Colour{fill, fill, fill});
 }
 
 void MaskRasterShift(MemoryManager* memory, MaskPlaneView mask, MaskPoint shift) {

@@ -15,6 +15,7 @@ void MaskRasterResizeRgbQ8(ConstColourPlane src, ColourPlane dst);
 
 // Copies the top left part that both planes have; the rest of the destination becomes `fill`.
 void MaskRasterCopyPadded(ConstMask src, MaskPlaneView dst, u8 fill);
+void MaskRasterCopyPadded(ConstColourPlane src, ColourPlane dst, u8 fill);
 
 // Move the content right and down; the second first enlarges it about `centre` by the nearest
 // pixel. What comes in from outside is 0.
