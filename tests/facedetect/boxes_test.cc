@@ -4,6 +4,7 @@
 #include "facedetect/detection.h"
 #include "facedetect/suppression.h"
 #include "facedetect/tracking.h"
+#include "marker_nets.h"
 
 namespace lowlux::facedetect {
 namespace {
@@ -25,6 +26,46 @@ TEST(Anchors, AddMaximumSizesAndAspectRatios) {
   EXPECT_EQ(anchors[1].box, (FaceBox{6, 16, 14, 24}));
   EXPECT_EQ(anchors[2].box, (FaceBox{6, 19, 14, 21}));
   EXPECT_THAT(anchors[2].variances, testing::Each(0.5f));
+}
+
+TEST(FaceDetectorNet, ProposesEveryConfiguredClassThatIsLikelyEnough) {
+  const vynet::Model model = test::modelOf(R"(input x channels=1 height=1 width=1
+                                              conv scores x outputs=3
+                                              conv offsets x outputs=4
+                                              output scores
+                                              output offsets)",
+                                           {0, 0, 0, 0, 0, std::log(6.0f), 0, 0, 0, 0, 0, 0, 0, 0});
+  const nn::Shape heads[] = {{3, 1, 1}, {4, 1, 1}};
+  const float size[] = {4}, variance[] = {1};
+  const AnchorLevel level[] = {{{1, 1}, {4, 4}, size, variance}};
+  DetectorConfig config = FaceDetectorNetConfig({model.image, model.weights});
+  config.net.input = {1, 1, 1};
+  config.net.outputs = heads;
+  config.levels = level;
+  config.classes = 3;
+  config.scoreThreshold = 0.1f;  // both fire, and the likelier hides the other
+  FaceDetectorNet net;
+  ASSERT_EQ(FaceDetectorNetCreate(nullptr, config, net), kOk);
+  ASSERT_EQ(FaceDetectorNetRun(net), kOk);
+  ASSERT_EQ(net.candidates.size(), 1);
+  EXPECT_EQ(net.candidates.begin()->faceClass, FaceClass::kRight);
+  EXPECT_FLOAT_EQ(net.candidates.begin()->score, 0.75f);
+}
+
+TEST(FaceLandmarkNet, GivesAsManyPointsAsAreConfigured) {
+  const vynet::Model model = test::modelOf(R"(input x channels=1 height=1 width=1
+                                              dense x x outputs=4
+                                              output x)",
+                                           {0, 0, 0, 0, 1, 2, 3, 4});
+  const nn::Shape output[] = {{4, 1, 1}};
+  FaceNetConfig config = FaceLandmarkNetConfig({model.image, model.weights});
+  config.input = {1, 1, 1};
+  config.outputs = output;
+  FaceLandmarkNet net;
+  ASSERT_EQ(FaceLandmarkNetCreate(nullptr, config, net), kOk);
+  ASSERT_EQ(FaceLandmarkNetRun(net), kOk);
+  ASSERT_EQ(net.points.size(), 2u);
+  EXPECT_EQ(net.points[1], (Point<float>{3, 4}));
 }
 
 TEST(FaceNms, KeepsTheFirstOfWhatOverlaps) {

@@ -21,23 +21,37 @@ constexpr AnchorLevel kLevels[] = {{{32, 32}, {8, 8}, kSmall, kVariances},
                                    {{8, 8}, {32, 32}, kLarge, kVariances},
                                    {{4, 4}, {64, 64}, kWhole, kVariances}};
 
-float faceProbability(float background, float face) {
-  const float highest = std::max(background, face);
-  const float weight = nn::expExact(face - highest);
-  return weight / (nn::expExact(background - highest) + weight);
+constexpr int kOffsets = 4;
+constexpr int kMostClasses = 1 + static_cast<int>(FaceClass::kLeft);
+
+// Of each class, from the scores that one anchor has in a cell.
+std::array<float, kMostClasses> probabilitiesOf(nn::ConstTensor<float> scores, int cell) {
+  std::array<float, kMostClasses> all{};
+  const std::span values(all.data(), scores.channels);
+  for (int c = 0; c < scores.channels; ++c) values[c] = scores.values(c)[cell];
+  const float highest = std::ranges::max(values);
+  float sum = 0;
+  for (float& value : values) {
+    value = nn::expExact(value - highest);
+    sum += value;
+  }
+  for (float& value : values) value /= sum;
+  return all;
 }
 
 // Appends the anchors of one level that fire, and gives the next level's first anchor.
 const Anchor* collectLevel(nn::ConstTensor<float> scores, nn::ConstTensor<float> offsets,
-                           const Anchor* anchor, float threshold, FaceList& candidates) {
+                           const Anchor* anchor, const DetectorConfig& config, FaceList& candidates) {
+  const int classes = config.classes;
   for (int cell = 0; cell < scores.size().area(); ++cell) {
-    for (int a = 0; a < scores.channels / 2; ++a, ++anchor) {
-      const float score =
-          faceProbability(scores.values(2 * a)[cell], scores.values(2 * a + 1)[cell]);
-      if (!(score >= threshold)) continue;
-      const auto offset = [&](int i) { return offsets.values(4 * a + i)[cell]; };
-      const FaceBox box = decodedBox(*anchor, {offset(0), offset(1), offset(2), offset(3)});
-      if (box.isFinite()) candidates.append({.box = box, .score = score});
+    for (int a = 0; a < scores.channels / classes; ++a, ++anchor) {
+      const auto probabilities = probabilitiesOf(scores.slice({a * classes, (a + 1) * classes}), cell);
+      const auto offset = [&](int i) { return offsets.values(kOffsets * a + i)[cell]; };
+      for (int c = 1; c < classes; ++c) {
+        if (!(probabilities[c] >= config.scoreThreshold)) continue;
+        const FaceBox box = decodedBox(*anchor, {offset(0), offset(1), offset(2), offset(3)});
+        if (box.isFinite()) candidates.append({box, probabilities[c], FaceClass{c}});
+      }
     }
   }
   return anchor;
@@ -65,9 +79,10 @@ DetectorConfig FaceDetectorNetConfig(const FaceModel& model) {
 
 Result FaceDetectorNetCreate(MemoryManager* memory, const DetectorConfig& config,
                              FaceDetectorNet& net) {
+  if (config.classes < 2 || config.classes > kMostClasses) return kInvalidArgument;
   net.config = config;
   net.anchors = makeAnchors(memory, config.levels);
-  net.candidates = FaceList(memory, net.anchors.size());
+  net.candidates = FaceList(memory, net.anchors.size() * (config.classes - 1));
   return VynetNetHolderCreate(memory, config.net, net.holder);
 }
 
@@ -78,7 +93,7 @@ Result FaceDetectorNetRun(FaceDetectorNet& net) {
   net.candidates.clear();
   for (std::size_t head = 0; head < heads.size(); head += 2) {
     anchor = collectLevel(heads[head].firstItem(), heads[head + 1].firstItem(), anchor,
-                          net.config.scoreThreshold, net.candidates);
+                          net.config, net.candidates);
   }
   assert(anchor == net.anchors.end());
   keepBest(net.candidates, net.config.mostCandidates);

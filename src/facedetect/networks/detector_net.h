@@ -1,4 +1,4 @@
-// The network that proposes faces: for every anchor, two scores and four offsets.
+// The network that proposes faces: for every anchor, a score of each class and four offsets.
 #pragma once
 
 #include "facedetect/face_record.h"
@@ -10,6 +10,7 @@ namespace lowlux::facedetect {
 struct DetectorConfig {
   FaceNetConfig net;  // its outputs are the scores and the offsets of each level in turn
   std::span<const AnchorLevel> levels;
+  int classes = 2;  // the background, and then as many of FaceClass from kDown on
   float scoreThreshold = 0;
   int mostCandidates = 0;  // when more anchors fire, the best go on to suppression
   bool findsLandmarks = true;
@@ -26,7 +27,7 @@ struct FaceDetectorNet {
 
 DetectorConfig FaceDetectorNetConfig(const FaceModel& model);
 
-// As VynetNetHolderCreate.
+// As VynetNetHolderCreate; kInvalidArgument unless there are 2 to 5 classes.
 [[nodiscard]] Result FaceDetectorNetCreate(MemoryManager* memory, const DetectorConfig& config,
                                            FaceDetectorNet& net);
 

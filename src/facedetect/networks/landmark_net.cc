@@ -37,14 +37,15 @@ FaceNetConfig FaceLandmarkNetConfig(const FaceModel& model) {
 
 Result FaceLandmarkNetCreate(MemoryManager* memory, const FaceNetConfig& config,
                              FaceLandmarkNet& net) {
-  if (!std::ranges::equal(config.outputs, kOutput)) return kInvalidArgument;
+  if (config.outputs.size() != 1) return kInvalidArgument;
+  net.points = FaceAlloc<Point<float>>(memory, config.outputs.front().count() / 2);
   return VynetNetHolderCreate(memory, config, net.holder);
 }
 
 Result FaceLandmarkNetRun(FaceLandmarkNet& net) {
   if (const Result result = VynetNetHolderRun(net.holder)) return result;
   const Buffer<float>& values = net.holder.outputs.front().values;
-  for (int i = 0; i < kLandmarkCount; ++i) net.points[i] = {values[2 * i], values[2 * i + 1]};
+  for (int i = 0; i < std::ssize(net.points); ++i) net.points[i] = {values[2 * i], values[2 * i + 1]};
   return kOk;
 }
 
@@ -59,15 +60,18 @@ void FaceRollFromLandmarks(const LandmarkPoints& points, float offset, FaceRecor
 }
 
 Result findLandmarks(FaceLandmarkNet& net, const ImageRecord& image, std::span<FaceRecord> faces) {
+  if (std::ssize(net.points) < kLandmarkCount) return kInvalidArgument;
   const nn::Shape input = net.holder.input.shape;
   const Point<float> centre{input.width / 2.0f, input.height / 2.0f};
   for (FaceRecord& face : faces) {
     const InputPlacement placement =
         cropToInput(image, FaceBox::of(face.box.truncated()), CropRotation::kNone, net.holder);
     if (const Result result = FaceLandmarkNetRun(net)) return result;
-    FaceRollFromLandmarks(net.points, centre.x, face);
+    LandmarkPoints points;
+    std::copy_n(net.points.begin(), points.size(), points.begin());
+    FaceRollFromLandmarks(points, centre.x, face);
     for (int i = 0; i < kLandmarkCount; ++i) {
-      const auto [x, y] = placement.inImage(net.points[i].x + centre.x, net.points[i].y + centre.y);
+      const auto [x, y] = placement.inImage(points[i].x + centre.x, points[i].y + centre.y);
       face.landmarks[i] = {truncateTo<i32>(x), truncateTo<i32>(y)};
     }
   }

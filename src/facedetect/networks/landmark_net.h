@@ -6,18 +6,18 @@
 
 namespace lowlux::facedetect {
 
-// In pixels of the input, from its centre.
 using LandmarkPoints = std::array<Point<float>, kLandmarkCount>;
 
 // Destruction is its FaceLandmarkNetRelease.
 struct FaceLandmarkNet {
   VynetNetHolder holder;
-  LandmarkPoints points{};  // of the last run
+  Buffer<Point<float>> points;  // of the last run, in pixels of the input, from its centre
 };
 
 FaceNetConfig FaceLandmarkNetConfig(const FaceModel& model);
 
-// As VynetNetHolderCreate; kInvalidArgument unless there is one output, of five points.
+// As VynetNetHolderCreate; kInvalidArgument unless there is one output, with an x and a y for
+// each point.
 [[nodiscard]] Result FaceLandmarkNetCreate(MemoryManager* memory, const FaceNetConfig& config,
                                            FaceLandmarkNet& net);
 
@@ -27,7 +27,7 @@ FaceNetConfig FaceLandmarkNetConfig(const FaceModel& model);
 // added to every coordinate. Where there is no such line the face is upright.
 void FaceRollFromLandmarks(const LandmarkPoints& points, float offset, FaceRecord& face);
 
-// Gives each face its landmarks, roll and class.
+// Gives each face its landmarks, roll and class, from the first five of the net's points.
 [[nodiscard]] Result findLandmarks(FaceLandmarkNet& net, const ImageRecord& image,
                                    std::span<FaceRecord> faces);
 
