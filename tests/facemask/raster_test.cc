@@ -83,7 +83,7 @@ TEST(MaskEdits, GiveTheseResults) {
          MaskRasterPasteMax(maskOf({"59"}).view(), {0, 2, 2, 2}, m);
        },
        {"33", "33"},
-       {"33", "99"}},
+       {"33", "59"}},
       {"sample",
        [](M m) {
          MaskPlaneSampleRect(maskOf({"12345", "....."}).view(), m, {0, 0, 4, 1}, 2);

@@ -188,7 +188,8 @@ Result NnRotateInterleaved(int angle, ConstPlane<u8> src, Plane<u8> dst, int byt
   for (int y = 0; y < size.height; ++y) {
     for (int x = 0; x < size.width; ++x) {
       const Point<int> to = placeAfterTurning({x, y}, size, angle);
-      std::copy_n(&src.at(x * bytesPerPixel, y), bytesPerPixel, &dst.at(to.x * bytesPerPixel, to.y));
+      std::copy_n(&src.at(x * bytesPerPixel, y), bytesPerPixel,
+                  &dst.at(to.x * bytesPerPixel, to.y));
     }
   }
   return kOk;

@@ -41,11 +41,13 @@ std::array<float, kMostClasses> probabilitiesOf(nn::ConstTensor<float> scores, i
 
 // Appends the anchors of one level that fire, and gives the next level's first anchor.
 const Anchor* collectLevel(nn::ConstTensor<float> scores, nn::ConstTensor<float> offsets,
-                           const Anchor* anchor, const DetectorConfig& config, FaceList& candidates) {
+                           const Anchor* anchor, const DetectorConfig& config,
+                           FaceList& candidates) {
   const int classes = config.classes;
   for (int cell = 0; cell < scores.size().area(); ++cell) {
     for (int a = 0; a < scores.channels / classes; ++a, ++anchor) {
-      const auto probabilities = probabilitiesOf(scores.slice({a * classes, (a + 1) * classes}), cell);
+      const auto probabilities =
+          probabilitiesOf(scores.slice({a * classes, (a + 1) * classes}), cell);
       const auto offset = [&](int i) { return offsets.values(kOffsets * a + i)[cell]; };
       for (int c = 1; c < classes; ++c) {
         if (!(probabilities[c] >= config.scoreThreshold)) continue;
@@ -92,8 +94,8 @@ Result FaceDetectorNetRun(FaceDetectorNet& net) {
   const Anchor* anchor = net.anchors.begin();
   net.candidates.clear();
   for (std::size_t head = 0; head < heads.size(); head += 2) {
-    anchor = collectLevel(heads[head].firstItem(), heads[head + 1].firstItem(), anchor,
-                          net.config, net.candidates);
+    anchor = collectLevel(heads[head].firstItem(), heads[head + 1].firstItem(), anchor, net.config,
+                          net.candidates);
   }
   assert(anchor == net.anchors.end());
   keepBest(net.candidates, net.config.mostCandidates);

@@ -1,7 +1,7 @@
 // Bilinear resizes that start on the first pixel and move on by a step in fixed point. They
-// truncate, and from the last pixel on they repeat it. Chroma is picked, never blended. Source and
-// destination must not overlap. With a side of 0 nothing is written. W is the destination's width
-// in pixels.
+// truncate, and from the last pixel on they repeat it. Chroma is picked, never blended, and a
+// source too thin to have any counts as grey. Source and destination must not overlap. With a side
+// of 0 nothing is written. W is the destination's width in pixels.
 #pragma once
 
 #include <optional>

@@ -98,7 +98,8 @@ void pickSamples(Samples<Byte> src, Samples<u8> dst, Range rows, ColumnOf column
   for (int y = rows.begin; y < rows.end; ++y) {
     const int row = std::min<int>(rowOf(y), src.size.height - 1);
     for (int x = 0; x < dst.size.width; ++x) {
-      dst.at(x, y) = hasSamples ? src.at(std::min<int>(columnOf(x), src.size.width - 1), row) : kGrey;
+      dst.at(x, y) =
+          hasSamples ? src.at(std::min<int>(columnOf(x), src.size.width - 1), row) : kGrey;
     }
   }
 }
