@@ -15,7 +15,7 @@ cv::Mat randomBlob(const std::vector<int>& dimensions) {
 }
 
 void compare(const char* name, const vynet::FloatConv& variant, double goal) {
-  const int kernel = variant.shape.kernel.width;
+  const int kernel = variant.shape.columns;
   const int pad = kernel / 2;
   const int groups = variant.grouping == vynet::kDepthwise ? kMap.channels : 1;
   const cv::Mat input = randomBlob({1, kMap.channels, kMap.height, kMap.width});

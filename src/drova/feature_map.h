@@ -6,6 +6,7 @@
 #include "base/memory/buffer.h"
 #include "drova/codes.h"
 #include "nn/layout/border.h"
+#include "nn/owned_tensor.h"
 
 namespace lowlux::drova {
 
@@ -77,16 +78,7 @@ inline Buffer<float> dvFastMalloc_Align16Byte(i64 floats) {
 }
 
 // An uncleared map that lives for one call.
-class ScratchMap : public nn::Tensor<float> {
- public:
-  explicit ScratchMap(nn::Shape extent)
-      : Tensor(nullptr, extent), values_(dvFastMalloc_Align16Byte(extent.count())) {
-    data = values_.data();
-  }
-
- private:
-  Buffer<float> values_;
-};
+using ScratchMap = nn::OwnedTensor<float>;
 
 inline constexpr u32 DROVA_PAD_CONSTANT = 0;
 inline constexpr u32 DROVA_PAD_REPLICATE = 1;

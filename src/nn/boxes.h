@@ -9,7 +9,9 @@
 
 namespace lowlux::nn {
 
-// Four floats, as they lie in a tensor.
+inline constexpr int kValuesPerBox = 4;
+
+// As its values lie in a tensor.
 struct Box {
   float left, top, right, bottom;
 
@@ -59,6 +61,11 @@ struct Selection {
   float overlapThreshold;
   int perClass;  // so many of a class enter the suppression; below 1 none
   int inAll;
+
+  // Whether both lie strictly between 0 and 1.
+  constexpr bool hasValidThresholds() const {
+    return 0 < scoreThreshold && scoreThreshold < 1 && 0 < overlapThreshold && overlapThreshold < 1;
+  }
 };
 
 // The best of the boxes that score above the threshold and survive suppression in their class.

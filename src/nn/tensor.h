@@ -20,6 +20,8 @@ struct Shape {
   friend constexpr bool operator==(Shape, Shape) = default;
 };
 
+enum class Axis { kChannel, kHeight, kWidth };
+
 // A view of one plane of values for each channel. It never owns them, and is passed by value. A
 // batch is a tensor for each of its items; a vector is planes of one value, or a single row.
 template <typename T>
@@ -74,6 +76,12 @@ struct Tensor {
   Tensor slice(Range range) const {
     return {row(range.begin, 0), {range.size(), height, width}, planePitch, rowPitch};
   }
+  Tensor channel(int c) const { return slice({c, c + 1}); }
+  // One of `groups` equal runs of channels.
+  Tensor group(int index, int groups) const {
+    const int each = channels / groups;
+    return slice({index * each, (index + 1) * each});
+  }
   // The same window of every plane.
   Tensor crop(const Rect& rect) const {
     return {row(0, rect.top) + rect.left,
@@ -108,6 +116,17 @@ void mapValues(Tensor<Src> src, Tensor<Dst> dst, Map map) {
   forEachRow(src, dst, [map, width = dst.width](Src* from, Dst* to) {
     for (int x = 0; x < width; ++x) to[x] = map(from[x]);
   });
+}
+
+// dst(c, y, x) = valueAt(c, y, x), in the order in which the values lie.
+template <typename T, typename ValueAt>
+void fillPositions(Tensor<T> dst, ValueAt valueAt) {
+  for (int c = 0; c < dst.channels; ++c) {
+    for (int y = 0; y < dst.height; ++y) {
+      T* row = dst.row(c, y);
+      for (int x = 0; x < dst.width; ++x) row[x] = valueAt(c, y, x);
+    }
+  }
 }
 
 }  // namespace lowlux::nn

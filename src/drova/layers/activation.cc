@@ -4,6 +4,7 @@
 
 #include "drova/layers/axis.h"
 #include "nn/values/activation.h"
+#include "nn/values/softmax.h"
 
 namespace lowlux::drova {
 namespace {

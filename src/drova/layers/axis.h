@@ -3,7 +3,6 @@
 #include <optional>
 
 #include "drova/feature_map.h"
-#include "nn/values/softmax.h"
 
 namespace lowlux::drova {
 

@@ -7,10 +7,10 @@ namespace {
 
 using nn::Box;
 using nn::Detection;
+using nn::kValuesPerBox;
 
-constexpr int kBoxFloats = 4;
-constexpr int kDetectionFloats = 6;
-constexpr int kInfoFloats = 3;  // an image's height, width and scale
+constexpr int kValuesPerDetection = 6;  // class, score and box
+constexpr int kValuesPerInfo = 3;       // an image's height, width and scale
 
 template <typename... Images>
 bool allHaveData(const Images&... images) {
@@ -97,7 +97,7 @@ Result dvPriorBox(const PST_DROVAIMG& features, const PST_DROVAIMG& image,
                                param.flip != 0};
   if (!out.pfImgData || !shapes.minSizes.data() || features.iImgHgt < 1 || features.iImgWth < 1 ||
       (!shapes.maxSizes.empty() && shapes.maxSizes.size() != shapes.minSizes.size()) ||
-      out.need() / features.size().area() < i64(kBoxFloats * shapes.count()) ||
+      out.need() / features.size().area() < i64(kValuesPerBox * shapes.count()) ||
       out.need() < 2 * i64{out.iImgWth}) {
     return kErrPriorBox;
   }
@@ -120,8 +120,8 @@ Result dvPriorBox(const PST_DROVAIMG& features, const PST_DROVAIMG& image,
   if (param.clip) {
     for (float& value : boxes) value = value > 0 ? std::min(value, 1.f) : 0;
   }
-  for (int i = 0; i < roundDown(out.iImgWth, kBoxFloats); ++i) {
-    out.pfImgData[out.iImgWth + i] = param.variances[i % kBoxFloats];
+  for (int i = 0; i < roundDown(out.iImgWth, kValuesPerBox); ++i) {
+    out.pfImgData[out.iImgWth + i] = param.variances[i % kValuesPerBox];
   }
   return kOk;
 }
@@ -130,18 +130,16 @@ Result dvDetectionOutput(const PST_DROVAIMG& offsets, const PST_DROVAIMG& scores
                          const PST_DROVAIMG& priors, const PST_DROVADETECTIONPARAM& param,
                          const PST_DROVAIMG& out) {
   const nn::Selection& selection = param.selection;
-  const auto isFraction = [](float value) { return value > 0 && value < 1; };
-  const int count = priors.iImgWth / kBoxFloats;
-  if (!allHaveData(offsets, scores, priors, out) || !isFraction(selection.overlapThreshold) ||
-      !isFraction(selection.scoreThreshold) || priors.need() < 2 * i64{priors.iImgWth} ||
-      offsets.need() < priors.iImgWth ||
+  const int count = priors.iImgWth / kValuesPerBox;
+  if (!allHaveData(offsets, scores, priors, out) || !selection.hasValidThresholds() ||
+      priors.need() < 2 * i64{priors.iImgWth} || offsets.need() < priors.iImgWth ||
       scores.need() < i64{std::max(count, 1)} * selection.classes) {
     return kErrDetectionOutput;
   }
   std::vector<Box> boxes;
   for (int i = 0; i < count; ++i) {
     const auto four = [i](const float* values) {
-      return std::span<const float, kBoxFloats>(values + i * kBoxFloats, kBoxFloats);
+      return std::span<const float, kValuesPerBox>(values + i * kValuesPerBox, kValuesPerBox);
     };
     boxes.push_back(nn::decodeBox(four(priors.pfImgData), four(priors.pfImgData + priors.iImgWth),
                                   four(offsets.pfImgData)));
@@ -150,7 +148,7 @@ Result dvDetectionOutput(const PST_DROVAIMG& offsets, const PST_DROVAIMG& scores
     return scores.pfImgData[box * selection.classes + label];
   };
   std::vector<Detection> detections = nn::selectDetections(boxes, scoreOf, selection);
-  detections.resize(std::min<i64>(detections.size(), out.size().area() / kDetectionFloats));
+  detections.resize(std::min<i64>(detections.size(), out.size().area() / kValuesPerDetection));
   for (float* next = out.pfImgData; const auto& [box, label, score] : detections) {
     *next++ = label;
     *next++ = score;
@@ -162,19 +160,19 @@ Result dvDetectionOutput(const PST_DROVAIMG& offsets, const PST_DROVAIMG& scores
 Result dvProposal(const PST_DROVAIMG& scores, const PST_DROVAIMG& offsets,
                   const PST_DROVAIMG& imageInfo, const PST_DROVAPROPOSALPARAM& param,
                   PST_DROVAIMG& out) {
-  if (!allHaveData(scores, offsets, imageInfo, out) || imageInfo.need() < kInfoFloats) {
+  if (!allHaveData(scores, offsets, imageInfo, out) || imageInfo.need() < kValuesPerInfo) {
     return kErrProposalNull;
   }
   const std::vector<Box> anchors = anchorsOf(param);
   const int count = anchors.size();
-  if (offsets.iImgChnl != kBoxFloats * count || scores.iImgChnl != 2 * count ||
+  if (offsets.iImgChnl != kValuesPerBox * count || scores.iImgChnl != 2 * count ||
       offsets.size() != scores.size()) {
     return fail(DROVA_ERR_PROPOSAL, "Error: The channel of BBox(%d), Score(%d), AnchorNum(%d).\n",
                 offsets.iImgChnl, scores.iImgChnl, count);
   }
   std::vector<Detection> proposals;
   for (int a = 0; a < count; ++a) {
-    addProposals(anchors[a], offsets.tensor().slice({kBoxFloats * a, kBoxFloats * (a + 1)}),
+    addProposals(anchors[a], offsets.tensor().slice({kValuesPerBox * a, kValuesPerBox * (a + 1)}),
                  scores.tensor().plane(count + a), param.featureStride, proposals);
   }
   clipAndDropSmall(proposals, imageInfo.pfImgData, param.minSize);
@@ -183,21 +181,21 @@ Result dvProposal(const PST_DROVAIMG& scores, const PST_DROVAIMG& offsets,
   dvQuickSortRects(proposals);
   if (param.beforeSuppression > 0) keep(param.beforeSuppression);
   nn::suppressOverlaps(proposals, param.overlapThreshold, 1);
-  keep(std::min<i64>(param.afterSuppression, out.need() / kBoxFloats));
+  keep(std::min<i64>(param.afterSuppression, out.need() / kValuesPerBox));
 
   for (float* next = out.pfImgData; const Detection& proposal : proposals) {
     next = write(proposal.box, next);
   }
   out.iImgChnl = 1;
   out.iImgHgt = proposals.size();
-  out.iImgWth = kBoxFloats;
-  out.iImgPitch = kBoxFloats * out.iImgHgt;
+  out.iImgWth = kValuesPerBox;
+  out.iImgPitch = kValuesPerBox * out.iImgHgt;
   return kOk;
 }
 
 Result dvRoiPool(const PST_DROVAIMG& features, const PST_DROVAIMG& rois,
                  const PST_DROVAROIPOOLPARAM& param, const PST_DROVAIMG& out) {
-  if (rois.iImgHgt < 1 || rois.iImgWth < kBoxFloats) return kErrNoRoi;
+  if (rois.iImgHgt < 1 || rois.iImgWth < kValuesPerBox) return kErrNoRoi;
   if (features.iImgChnl != out.iImgChnl) return kErrRoiChannels;
   if (!allHaveData(features, rois, out)) return kErrRoiNull;
   const auto corner = [&](int i) {

@@ -2,6 +2,7 @@
 
 #include <vector>
 
+#include "base/table.h"
 #include "nn/layout/resize.h"
 
 namespace lowlux::drova {
@@ -72,8 +73,8 @@ Result dvUpSample(const PST_DROVAIMG& in, const PST_DROVAUPSAMPLEPARAM& param,
     return fail(DROVA_ERR_FAIL,
                 "[ERROR] The stride of height is not equal to the width in upsample.\n");
   }
-  const UpSampling* kernel = std::ranges::find(kUpSamplings, param.iStrideW, &UpSampling::factor);
-  if (kernel == std::end(kUpSamplings)) {
+  const UpSampling* kernel = findRow(kUpSamplings, &UpSampling::factor, param.iStrideW);
+  if (!kernel) {
     const bool done = dvUpSampling_c(in.tensor(), param, out.tensor()) == kOk;
     return done ? kOk : fail(DROVA_ERR_FAIL, "[ERROR] dvUpSampling_c\n");
   }

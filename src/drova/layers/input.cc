@@ -3,6 +3,7 @@
 #include <cstdio>
 
 #include "base/owned_plane.h"
+#include "base/table.h"
 #include "nn/layout/strided_copy.h"
 
 namespace lowlux::drova {
@@ -110,8 +111,8 @@ Result dvInpImg(const PST_DROVAINPIMGPARAM& param, const PST_DROVAIMG& out, Exec
 }
 
 Result dvConvertInputPixels(ConstPlane<u8> pixels, u32 code, const PST_DROVAIMG& out) {
-  const Conversion* conversion = std::ranges::find(kConversions, code, &Conversion::code);
-  if (conversion == std::end(kConversions)) return kOk;
+  const Conversion* conversion = findRow(kConversions, &Conversion::code, code);
+  if (!conversion) return kOk;
   if (pixels.size() != Size{out.iImgWth * conversion->bytesPerPixel, out.iImgHgt} ||
       conversion->planes != out.iImgChnl) {
     return kErrConvertSize;

@@ -4,6 +4,7 @@
 #include <array>
 #include <variant>
 
+#include "base/table.h"
 #include "drova/layers/activation.h"
 #include "drova/layers/affine.h"
 #include "drova/layers/detection.h"
@@ -100,8 +101,8 @@ inline LayerEntry entryFor(LayerCode code, Variant variant = Variant::kNeon) {
 // The row of a table whose `code` is this one; null when there is none.
 template <typename Row, std::size_t kCount>
 constexpr const Row* rowFor(const Row (&table)[kCount], u32 code) {
-  const Row* found = std::ranges::find(table, code, [](const Row& row) { return u32{row.code}; });
-  return found == std::end(table) ? nullptr : found;
+  return findRow(
+      table, [](const Row& row) { return u32{row.code}; }, code);
 }
 
 }  // namespace lowlux::drova

@@ -146,10 +146,7 @@ Result dvShuffleChannel(const PST_DROVAIMG& in, i32 iGroup, const PST_DROVAIMG& 
   if (iGroup < 1 || in.iImgChnl % iGroup != 0 || in.shape() != out.shape()) {
     return fail(kErrShuffleGroups, "group number error  \n");
   }
-  const int perGroup = in.iImgChnl / iGroup;
-  for (int c = 0; c < in.iImgChnl; ++c) {
-    copyPlane(in.tensor().plane(c), out.tensor().plane(c % perGroup * iGroup + c / perGroup));
-  }
+  nn::shuffleChannels(in.tensor(), iGroup, out.tensor());
   return kOk;
 }
 

@@ -5,28 +5,19 @@
 
 namespace lowlux::drova {
 
-// Floats in planes without gaps.
-class FloatPlanes : public nn::Tensor<float> {
- public:
-  FloatPlanes(MemoryManager* memory, int count, Size size)
-      : Tensor(nullptr, {count, size.height, size.width}), values_(memory, shape().count()) {
-    data = values_.data();
-  }
+using FloatPlanes = nn::OwnedTensor<float>;
 
-  // Plane c holds byte c of each pixel, divided by 255.
-  static FloatPlanes ofFractions(MemoryManager* memory, ConstPlane<u8> pixels, int count) {
-    FloatPlanes planes(memory, count, {pixels.width / count, pixels.height});
-    for (int y = 0; y < pixels.height; ++y) {
-      for (int i = 0; i < pixels.width; ++i) {
-        planes.at(i % count, y, i / count) = pixels.at(i, y) / 255.f;
-      }
-    }
-    return planes;
-  }
+inline FloatPlanes newPlanes(MemoryManager* memory, int count, Size size) {
+  return {memory, {count, size.height, size.width}};
+}
 
- private:
-  Buffer<float> values_;
-};
+// Plane c holds byte c of each pixel, divided by 255.
+inline FloatPlanes fractionsOf(MemoryManager* memory, ConstPlane<u8> pixels, int count) {
+  FloatPlanes planes = newPlanes(memory, count, {pixels.width / count, pixels.height});
+  nn::fillPositions(planes,
+                    [=](int c, int y, int x) { return pixels.at(x * count + c, y) / 255.f; });
+  return planes;
+}
 
 // The engine only reads its inputs.
 template <typename T>

@@ -76,7 +76,7 @@ Result computeMask(NnModelContext& model, const ImageRecord& frame, int angle, P
   const auto [size, channels] = model.config;
   const OwnedPlane<u8> input = newPicture(memory, size);
   if (const Result failure = prepareInput(frame, angle, model, input.data)) return failure;
-  const FloatPlanes classes(memory, channels, size);
+  const FloatPlanes classes = newPlanes(memory, channels, size);
   if (const Result failure = NnModelRun(model, input.data, classes.data)) return failure;
 
   const OwnedPlane<u8> upright = stretchedProbabilities(memory, classes);

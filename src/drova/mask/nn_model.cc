@@ -46,7 +46,7 @@ Result forwardAndRemember(NnModelContext& context, ConstPlane<u8> picture,
 }
 
 Result forwardFloats(NnModelContext& context, ConstPlane<u8> picture, float* output) {
-  const FloatPlanes planes = FloatPlanes::ofFractions(context.memory, picture, kColours);
+  const FloatPlanes planes = fractionsOf(context.memory, picture, kColours);
   return runNet(context.net, std::array{netBuffer(context.inputNames[0], planes)},
                 netBuffer(context.outputName, outputOf(context, output)), kInTasks);
 }

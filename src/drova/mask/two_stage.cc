@@ -22,7 +22,7 @@ float fractionOf(u8 value) { return value / 255.f; }
 Result runFirstStage(NnModelContext& context, ConstPlane<u8> picture, nn::Tensor<float> classes) {
   const OwnedPlane<u8> small = newPicture(context.memory, context.firstStage);
   NnResizeRgb24(picture, small);
-  const FloatPlanes planes = FloatPlanes::ofFractions(context.memory, small, kColours);
+  const FloatPlanes planes = fractionsOf(context.memory, small, kColours);
   const Result result = runNet(context.net, std::array{netBuffer(context.inputNames[0], planes)},
                                netBuffer(context.outputName, classes), context.taskMode);
   if (result == kOk) NnChannelSoftmax(classes);
@@ -58,9 +58,9 @@ Result runSecondStage(NnModelContext& context, ConstPlane<u8> picture, ConstPlan
   const OwnedPlane<u8> crop = newPicture(memory, fine.size());
   NnCropResizeRgb24(picture, box, crop);
   if (const Result failure = NnCropResizePlane(memory, trimap, box, fine)) return failure;
-  const FloatPlanes colours = FloatPlanes::ofFractions(memory, crop, kColours);
-  const FloatPlanes levels = FloatPlanes::ofFractions(memory, fine, 1);
-  const FloatPlanes answer(memory, 1, fine.size());
+  const FloatPlanes colours = fractionsOf(memory, crop, kColours);
+  const FloatPlanes levels = fractionsOf(memory, fine, 1);
+  const FloatPlanes answer = newPlanes(memory, 1, fine.size());
   const std::array inputs = {netBuffer(context.inputNames[1], colours),
                              netBuffer(context.inputNames[2], levels)};
   if (const Result failure =
@@ -108,7 +108,7 @@ Rect headBox(const Rect& face, Size picture) {
 Result NnModelForwardTwoStage(NnModelContext& context, ConstPlane<u8> picture,
                               Plane<float> output) {
   MemoryManager* const memory = context.memory;
-  const FloatPlanes classes(memory, 2, context.firstStage);
+  const FloatPlanes classes = newPlanes(memory, 2, context.firstStage);
   if (const Result failure = runFirstStage(context, picture, classes)) return failure;
   const OwnedPlane<u8> trimap(memory, output.size());
   if (const Result failure = drawTrimap(memory, classes.plane(0), false, trimap)) return failure;
@@ -124,7 +124,7 @@ Result NnModelForwardTwoStage(NnModelContext& context, ConstPlane<u8> picture,
 Result NnModelForwardFaceRefine(NnModelContext& context, ConstPlane<u8> picture, Plane<u8> coarse,
                                 Plane<u8> fine, Rect& box) {
   MemoryManager* const memory = context.memory;
-  const FloatPlanes classes(memory, 2, context.firstStage);
+  const FloatPlanes classes = newPlanes(memory, 2, context.firstStage);
   if (const Result failure = runFirstStage(context, picture, classes)) return failure;
   const OwnedPlane<u8> subject = mappedPlane<u8>(memory, byteOf, classes.plane(1));
   if (const Result failure = resizePlane(memory, subject, coarse)) return failure;

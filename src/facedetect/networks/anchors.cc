@@ -3,6 +3,8 @@
 #include <cmath>
 #include <vector>
 
+#include "nn/boxes.h"
+
 namespace lowlux::facedetect {
 namespace {
 
@@ -51,14 +53,9 @@ Buffer<Anchor> makeAnchors(MemoryManager* memory, std::span<const AnchorLevel> l
 }
 
 FaceBox decodedBox(const Anchor& anchor, const BoxOffsets& offsets) {
-  const auto offset = [&](int i) { return offsets[i] * anchor.variances[i]; };
-  const auto scaled = [](float side, double logarithm) {
-    return float(std::exp(logarithm) * side);
-  };
-  const float width = anchor.box.width();
-  const float height = anchor.box.height();
-  return FaceBox::around(anchor.box.centre() + Point{width * offset(0), height * offset(1)},
-                         scaled(width, offset(2)), scaled(height, offset(3)));
+  const auto [x0, y0, x1, y1] = anchor.box;
+  const nn::Box box = nn::decodeBox(std::array{x0, y0, x1, y1}, anchor.variances, offsets);
+  return {box.left, box.top, box.right, box.bottom};
 }
 
 }  // namespace lowlux::facedetect

@@ -27,6 +27,13 @@ void addBorder(ConstTensor<T> src, const Pads& pads, Outside<std::type_identity_
   }
 }
 
+// Whether `inner` is what is left of `bordered` without the pads, of which none is negative.
+constexpr bool isCutOf(Shape bordered, const Pads& pads, Shape inner) {
+  return bordered.channels == inner.channels && !pads.anyNegative() &&
+         bordered.height == i64{pads.top} + inner.height + pads.bottom &&
+         bordered.width == i64{pads.left} + inner.width + pads.right;
+}
+
 // The planes of `dst` are those of `src` without the pads.
 template <typename T>
 void cutBorder(ConstTensor<T> src, const Pads& pads, Tensor<T> dst) {

@@ -60,6 +60,15 @@ void copy(ConstTensor<T> src, Tensor<T> dst) {
   permute(src, kChannelsFirst, dst);
 }
 
+// The first channel of each group, then the second of each, and so on. `groups` divides them.
+template <typename T>
+void shuffleChannels(ConstTensor<T> src, int groups, Tensor<T> dst) {
+  const int perGroup = src.channels / groups;
+  for (int c = 0; c < src.channels; ++c) {
+    copy(src.channel(c), dst.channel(c % perGroup * groups + c / perGroup));
+  }
+}
+
 // The same values in the same order, in another shape.
 template <typename T>
 void reshape(ConstTensor<T> src, Tensor<T> dst) {

@@ -14,8 +14,7 @@ void leakyRelu(ConstTensor<float> src, std::span<const float> slopes, Tensor<flo
   assert(slopes.size() == 1 || std::ssize(slopes) == src.channels);
   for (int c = 0; c < src.channels; ++c) {
     const float slope = slopes[slopes.size() == 1 ? 0 : c];
-    mapValues(src.slice({c, c + 1}), dst.slice({c, c + 1}),
-              [slope](float x) { return x < 0 ? slope * x : x; });
+    mapValues(src.channel(c), dst.channel(c), [slope](float x) { return x < 0 ? slope * x : x; });
   }
 }
 

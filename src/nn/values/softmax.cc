@@ -2,7 +2,7 @@
 
 #include <array>
 
-#include "nn/weighted/requantise.h"
+#include "nn/values/requantise.h"
 
 namespace lowlux::nn {
 namespace {

@@ -7,8 +7,6 @@
 
 namespace lowlux::nn {
 
-enum class Axis { kChannel, kHeight, kWidth };
-
 // How a line is summed. Four lanes take its whole groups of four and are then added one by one,
 // before or after the rest.
 enum class LineSum { kOneByOne, kLanesFirst, kRestFirst };

@@ -93,12 +93,10 @@ void convolveGroups(ConstTensor<Value> src, const Filters& filters, const Window
                     int groups, Outside<Value> outside, Tensor<Value> dst) {
   if (dst.empty()) return;
   assert(groups > 0 && src.channels % groups == 0 && dst.channels % groups == 0);
-  const int inputs = src.channels / groups;
   const int outputs = dst.channels / groups;
-  Convolution<Filters> convolution(inputs, filters, window, dst);
+  Convolution<Filters> convolution(src.channels / groups, filters, window, dst);
   for (int g = 0; g < groups; ++g) {
-    convolution.runGroup(src.slice({g * inputs, (g + 1) * inputs}), outside,
-                         {g * outputs, (g + 1) * outputs});
+    convolution.runGroup(src.group(g, groups), outside, {g * outputs, (g + 1) * outputs});
   }
 }
 

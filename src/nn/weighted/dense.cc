@@ -55,11 +55,7 @@ float dotInFusedLanes(float bias, ConstTensor<float> src, const float* weights) 
 template <typename T, typename ValueOf>
 void generate(Tensor<T> dst, ValueOf valueOf) {
   int o = 0;
-  for (int c = 0; c < dst.channels; ++c) {
-    for (int y = 0; y < dst.height; ++y) {
-      for (int x = 0; x < dst.width; ++x) dst.at(c, y, x) = valueOf(o++);
-    }
-  }
+  fillPositions(dst, [&](int, int, int) { return valueOf(o++); });
 }
 
 }  // namespace
@@ -82,7 +78,7 @@ void dense(ConstTensor<u8> src, const ByteFilters& filters, Tensor<u8> dst) {
 void dotPlanes(ConstTensor<float> src, const FloatFilters& filters, Tensor<float> dst) {
   assert(src.channels == dst.channels);
   for (int c = 0; c < src.channels; ++c) {
-    const float sum = addProducts(0.0f, src.slice({c, c + 1}), filters, c * src.size().area());
+    const float sum = addProducts(0.0f, src.channel(c), filters, c * src.size().area());
     dst.at(c, 0, 0) = sum + filters.start(c);
   }
 }

@@ -1,7 +1,7 @@
 // The weights of a layer, and the arithmetic they are applied in.
 #pragma once
 
-#include "nn/weighted/requantise.h"
+#include "nn/values/requantise.h"
 
 namespace lowlux::nn {
 
@@ -36,5 +36,13 @@ struct ByteFilters {
   Sum weight(i64 index) const { return weights[index] - weightZero; }
   Value output(Sum sum) const { return requantise(sum, scale, outputZero); }
 };
+
+// The filters of the output channels from `first` on.
+template <typename Filters>
+Filters fromChannel(Filters filters, int first, i64 weightsPerChannel) {
+  filters.weights += first * weightsPerChannel;
+  if (filters.bias) filters.bias += first;
+  return filters;
+}
 
 }  // namespace lowlux::nn

@@ -22,7 +22,7 @@ void pool(ConstTensor<T> src, const Window& window, Outside<T> outside, Combine 
   for (int c = 0; c < dst.channels; ++c) {
     for (int top = 0; top < dst.height; top += band.rows()) {
       const Range rows{top, std::min(top + band.rows(), dst.height)};
-      band.load(src.slice({c, c + 1}), outside, rows);
+      band.load(src.channel(c), outside, rows);
       const auto end = results.begin() + i64{rows.size()} * band.pitch();
       std::copy_n(band.data(), end - results.begin(), results.begin());
       for (const i64 tap : band.taps().subspan(1)) {

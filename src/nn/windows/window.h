@@ -32,6 +32,10 @@ struct Window {
   Size dilation = {1, 1};
   Pads pads = {};
 
+  constexpr bool isWellFormed() const {
+    return std::min({kernel.width, kernel.height, stride.width, stride.height, dilation.width,
+                     dilation.height}) >= 1;
+  }
   // From the first tap to the last.
   constexpr Size reach() const {
     return {(kernel.width - 1) * dilation.width + 1, (kernel.height - 1) * dilation.height + 1};
@@ -46,6 +50,23 @@ struct Window {
     const Size padded = pads.around(plane);
     return {(padded.width - reach().width) / stride.width + 1,
             (padded.height - reach().height) / stride.height + 1};
+  }
+};
+
+// The window that a named kernel is made for. Strides and dilations are equal both ways.
+struct KernelShape {
+  int rows;
+  int columns;
+  int stride = 1;
+  int dilation = 1;
+
+  constexpr Window window(Pads pads = {}) const {
+    return {{columns, rows}, {stride, stride}, {dilation, dilation}, pads};
+  }
+  constexpr bool serves(const Window& other) const {
+    const Window own = window();
+    return own.kernel == other.kernel && own.stride == other.stride &&
+           own.dilation == other.dilation;
   }
 };
 

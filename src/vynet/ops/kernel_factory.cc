@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/table.h"
 #include "vynet/ops/kernels.h"
 #include "vynet/runtime/layer_classes.h"
 
@@ -82,12 +83,6 @@ constexpr Kernel kKernels[] = {
     kernel(379, 44, kDetectionOutput, kFloatOnly, mf_Vyn_DetectionOutput_OpEnv_Forward, {3, 1, 0}),
 };
 
-template <typename Key, typename Member>
-const Kernel* findBy(Member member, Key key) {
-  const auto found = std::ranges::find(kKernels, key, member);
-  return found != std::end(kKernels) ? found : nullptr;
-}
-
 void align(VynTensor& tensor) {
   tensor.alignment = isU8(tensor) ? kU8Alignment : kFloatAlignment;
   tensor.alignmentSet = 1;
@@ -95,7 +90,7 @@ void align(VynTensor& tensor) {
 
 }  // namespace
 
-const VynOpEnvClass* findKernelClass(u32 id) { return findBy(&Kernel::id, id); }
+const VynOpEnvClass* findKernelClass(u32 id) { return findRow(kKernels, &Kernel::id, id); }
 
 Result mf_Vyn_Neon_CreateOpEnv(const VynDevice*, VynNet* net, Offset op) {
   const auto* type = classOf<VynOpClass>(net, op);
@@ -106,7 +101,7 @@ Result mf_Vyn_Neon_CreateOpEnv(const VynDevice*, VynNet* net, Offset op) {
   if (type->opType == kOutput && layer.inputCount() > 0 && isU8(layer.input()))
     align(layer.input());
 
-  const Kernel* found = findBy(&Kernel::serves, type->opType);
+  const Kernel* found = findRow(kKernels, &Kernel::serves, type->opType);
   const bool writesBytes = outputs > 0 && isU8(layer.output(outputs - 1));
   if (!found || (writesBytes && found->outputs == kFloatOnly)) return kErrMemory;
   layer.op().opEnv = mf_Vyn_NewObject(net, kClassIdFlag | found->id);

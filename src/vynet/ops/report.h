@@ -29,6 +29,10 @@ inline Origin thisFile(const char* path = __builtin_FILE(), int line = __builtin
 // added.
 [[gnu::format(printf, 3, 4)]] Result report(Result result, Origin origin, const char* format, ...);
 
+inline Result reportDataType(Origin origin) {
+  return report(kErrUnsupported, origin, "Error: Unsupported Data Type.");
+}
+
 inline Result reportShortBlob(Origin origin) {
   return report(kErrArgument, origin, "[ERROR] A blob is missing or has too few values.");
 }

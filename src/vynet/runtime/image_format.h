@@ -51,6 +51,9 @@ constexpr bool isSemiPlanar(Layout layout) {
 
 enum Axis : i32 { kAxisN, kAxisC, kAxisH, kAxisW, kAxisFifth, kAxisCount };
 
+// The axes that one item of a batch has.
+constexpr bool isItemAxis(i32 axis) { return kAxisC <= axis && axis <= kAxisW; }
+
 // In memory the fifth dimension lies between the channels and the rows.
 struct Dimensions {
   i32 n = 1;

@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "base/log.h"
+#include "base/table.h"
 #include "vynet/runtime/shapes/shape_rules.h"
 
 namespace lowlux::vynet {
@@ -151,12 +152,6 @@ constexpr VynOpClass kLayerClasses[] = {
 constexpr OpType kInplaceTypes[] = {kReLU,      kFlatten, kReshape,   kCopy, kPReLU,
                                     OpType{24}, kScale,   OpType{30}, kReLU6};
 
-template <typename Key, typename Member>
-const VynOpClass* findBy(Member member, Key key) {
-  const auto found = std::ranges::find(kLayerClasses, key, member);
-  return found != std::end(kLayerClasses) ? found : nullptr;
-}
-
 }  // namespace
 
 bool VynOpClass::isInplace() const { return std::ranges::count(kInplaceTypes, opType) != 0; }
@@ -172,8 +167,10 @@ Result VynOpClass::inferShape(VynNet* net, Offset op) const {
   return mismatch.result;
 }
 
-const VynOpClass* findLayerClass(u32 id) { return findBy(&VynOpClass::id, id); }
-const VynOpClass* findLayerClass(OpType type) { return findBy(&VynOpClass::opType, type); }
+const VynOpClass* findLayerClass(u32 id) { return findRow(kLayerClasses, &VynOpClass::id, id); }
+const VynOpClass* findLayerClass(OpType type) {
+  return findRow(kLayerClasses, &VynOpClass::opType, type);
+}
 
 void mf_Vyn_Op_Construct(VynNet*, void* op) {
   *static_cast<VynOp*>(op) = {kClassIdFlag | kBaseOpId, 0, {}, {}, {}};

@@ -4,6 +4,7 @@
 
 #include <bit>
 
+#include "nn/values/requantise.h"
 #include "nn/windows/window.h"
 #include "vynet/runtime/image_format.h"
 
@@ -28,6 +29,14 @@ struct HeightWidth {
 
   constexpr Size size() const { return {width, height}; }
 };
+
+// The factor multiplier / 2^shift of a quantised layer. The low six bits of the shift count.
+constexpr nn::FixedScale fixedScaleOf(i32 multiplier, u32 shift) {
+  return {multiplier, static_cast<int>(shift % 64)};
+}
+constexpr float factorOf(i32 multiplier, u32 shift) {
+  return fixedScaleOf(multiplier, shift).toFloat();
+}
 
 // The activation that a layer applies to its float output. The slopes of PReLU are in a blob.
 enum FusedActivation : u32 { kFusedNone, kFusedRelu, kFusedRelu6, kFusedPRelu };
@@ -407,6 +416,8 @@ struct PriorBoxParams {
 };
 
 struct DetectionOutputParams {
+  static constexpr int kValuesPerRow = 7;  // of the output: image index, label, score and box
+
   i32 classes = 0;
   Reserved<2> reserved0 = {1, 0};
   i32 background = 0;

@@ -28,7 +28,7 @@ struct Filter {
   nn::Shape output(Size size) const { return {outputs, size.height, size.width}; }
 };
 
-std::string nameOf(KernelShape shape) {
+std::string nameOf(nn::KernelShape shape) {
   return testing::PrintToString(
       std::array{shape.rows, shape.columns, shape.stride, shape.dilation});
 }

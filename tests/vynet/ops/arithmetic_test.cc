@@ -1,6 +1,6 @@
 #include "vynet/bound_net.h"
 #include "vynet/layer_case.h"
-#include "vynet/ops/arithmetic/eltwise.h"
+#include "vynet/ops/arithmetic/eltwise_variants.h"
 #include "vynet/ops/kernels.h"
 
 namespace lowlux::vynet {

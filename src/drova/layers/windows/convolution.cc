@@ -199,7 +199,7 @@ Result dvIm2Col(nn::ConstTensor<float> in, const PST_DROVACONVPARAM& param,
     const int ky = tap / param.iKnlW % param.iKnlH;
     const float* first =
         &in.at(tap / param.iKnlW / param.iKnlH, ky * param.iDilation_h, kx * param.iDilation_w);
-    const nn::Tensor<float> plane = columns.slice({tap, tap + 1});
+    const nn::Tensor<float> plane = columns.channel(tap);
     nn::copyStrided(nn::Strided<const float>{first, steps}, nn::strided(plane), plane.shape());
   }
   return kOk;

@@ -64,7 +64,7 @@ Result dvIm2Col(nn::ConstTensor<float> in, const PST_DROVACONVPARAM& param,
                 nn::Tensor<float> columns);
 
 struct DirectConvolution {
-  KernelShape shape;
+  nn::KernelShape shape;
   void operator()(const PST_DROVACONVTASK& task, const PST_DROVAPAD& pad = {}) const;
 };
 

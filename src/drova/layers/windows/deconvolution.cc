@@ -20,11 +20,16 @@ Result check(const PST_DROVAIMG& in, const PST_DROVADECONVPARAM& param, const PS
     return fail(DROVA_ERR_DECONV_PARAM, "Deconv Net Frame Error \n");
   }
   const nn::Pads pads = param.stPad.appliedPads();
-  const bool fits = std::min({param.iKernelHgt, param.iKernelWth, param.iStrideHgt,
-                              param.iStrideWth, param.iDilationHgt, param.iDilationWth}) >= 1 &&
-                    !pads.anyNegative() &&
+  const bool fits = param.window().isWellFormed() && !pads.anyNegative() &&
                     pads.around(out.size()) == param.window().extent(in.size());
   return fits ? kOk : DROVA_ERR_DECONV_PARAM;
+}
+
+// Without what the pads cut off.
+nn::Window cutWindowOf(const PST_DROVADECONVPARAM& param) {
+  nn::Window window = param.window();
+  window.pads = param.stPad.appliedPads();
+  return window;
 }
 
 nn::KernelCounts countsOf(const PST_DROVADECONVTASK& task, const PST_DROVADECONVPARAM& param) {
@@ -72,17 +77,13 @@ void deconvolveAsProduct(const PST_DROVADECONVTASK& task, const PST_DROVADECONVP
   const ScratchMap product(
       {clampTo<int>(counts.outputs * counts.taps), task.input.height, task.input.width});
   dvDeconvGemm_neon(matrix.data(), task.input, product);
-  nn::Window window = param.window();
-  window.pads = param.stPad.appliedPads();
-  dvDeconvCol2Im(product, window, task.output);
+  dvDeconvCol2Im(product, cutWindowOf(param), task.output);
   if (task.filters.bias) dvAddChannelBias_neon(task.output, task.filters.bias);
 }
 
 void deconvolvePlainly(const PST_DROVADECONVTASK& task, const PST_DROVADECONVPARAM& param,
                        int groups) {
-  nn::Window window = param.window();
-  window.pads = param.stPad.appliedPads();
-  nn::deconvolve(task.input, task.filters, param.order(), window, groups, task.output);
+  nn::deconvolve(task.input, task.filters, param.order(), cutWindowOf(param), groups, task.output);
 }
 
 }  // namespace
@@ -146,11 +147,8 @@ Result dvDeconvReorderKernel(const float* weights, nn::WeightOrder order,
 }
 
 Result dvCutBorder(nn::ConstTensor<float> src, const PST_DROVAPAD& pad, nn::Tensor<float> dst) {
-  const nn::Pads pads = pad.pads();
-  if (pads.anyNegative() || src.channels != dst.channels || pads.around(dst.size()) != src.size()) {
-    return DROVA_ERR_DECONV_PARAM;
-  }
-  nn::cutBorder(src, pads, dst);
+  if (!nn::isCutOf(src.shape(), pad.pads(), dst.shape())) return DROVA_ERR_DECONV_PARAM;
+  nn::cutBorder(src, pad.pads(), dst);
   return kOk;
 }
 

@@ -61,7 +61,7 @@ void dvDeconvCol2Im(nn::ConstTensor<float> taps, const nn::Window& window, nn::T
 
 // Writes the full result, from reordered weights.
 struct DirectDeconvolution {
-  KernelShape shape;
+  nn::KernelShape shape;
   bool depthwise = false;
   void operator()(const PST_DROVADECONVTASK& task) const;
 };

@@ -50,14 +50,14 @@ struct PST_DROVAPOOLTASK {
 Result dvPoolingGeneric_c(const PST_DROVAPOOLTASK& task, const PST_DROVAPOOLPARAM& param);
 
 struct MaxPooling {
-  KernelShape shape;
+  nn::KernelShape shape;
   void operator()(const PST_DROVAPOOLTASK& task) const;
 };
 
 // Sums each row of the window, and then those. The outputs that fill groups of four in their row
 // are scaled by `factor`, the others by `tail`.
 struct AveragePooling {
-  KernelShape shape;
+  nn::KernelShape shape;
   float factor;
   float (*tail)(float sum);
   bool tailInOneRun = false;  // whether those others add their window value by value instead

@@ -1,6 +1,6 @@
 // The kernel classes of the smooth activations: HardSwish, Sigmoid and TanH.
 #include "nn/values/activation.h"
-#include "nn/weighted/requantise.h"
+#include "nn/values/requantise.h"
 #include "vynet/ops/batch.h"
 #include "vynet/ops/kernels.h"
 

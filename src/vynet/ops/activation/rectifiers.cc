@@ -1,5 +1,5 @@
 // The kernel classes that cut off or flatten part of the range: ReLU, ReLU6, PReLU and Clamp.
-#include "nn/weighted/requantise.h"
+#include "nn/values/requantise.h"
 #include "vynet/ops/batch.h"
 #include "vynet/ops/fused_activation.h"
 #include "vynet/ops/kernels.h"
@@ -22,7 +22,7 @@ Result rectifyBytes(const Layer& layer, Origin origin, nn::FixedScale above, Bel
   return mapBatch<u8>(layer, origin, [&](auto src, auto dst) {
     for (int c = 0; c < dst.channels; ++c) {
       const nn::FixedScale below{belowOf(c), above.shift};
-      nn::mapValues(src.slice({c, c + 1}), dst.slice({c, c + 1}), [=](u8 q) {
+      nn::mapValues(src.channel(c), dst.channel(c), [=](u8 q) {
         return nn::requantise(i64{q - inputZero}, q < inputZero ? below : above, outputZero);
       });
     }
@@ -39,16 +39,16 @@ Result mf_Vyn_PReLU_Quant_OpEnv_Neon_Quant(const Layer& layer) {
   const auto& params = layer.params<PReluParams>();
   const i32* slopes = layer.channelData<i32>(0);
   if (!slopes) return reportShortBlob(__func__);
-  return rectifyBytes(layer, __func__, {params.multiplier, static_cast<int>(params.shift % 64)},
+  return rectifyBytes(layer, __func__, fixedScaleOf(params.multiplier, params.shift),
                       [slopes](int c) { return slopes[c]; });
 }
 
 Result mf_Vyn_Clamp_Neon_FL_InterFace(const Layer& layer, const float* lower, const float* upper) {
   return mapBatch<float>(layer, __func__, [&](auto src, auto dst) {
     for (int c = 0; c < dst.channels; ++c) {
-      nn::mapValues(
-          src.slice({c, c + 1}), dst.slice({c, c + 1}),
-          [low = lower[c], high = upper[c]](float x) { return std::max(low, std::min(x, high)); });
+      nn::mapValues(src.channel(c), dst.channel(c), [low = lower[c], high = upper[c]](float x) {
+        return std::max(low, std::min(x, high));
+      });
     }
   });
 }
@@ -71,14 +71,14 @@ Result mf_Vyn_ReLU_OpEnv_Forward(const Layer& layer) {
     return report(rectifyFloats(layer, kReluPlain), thisFile(), "Error: mf_Vyn_Relu_Neon_FL");
   }
   if (isU8(layer.input())) return mf_Vyn_ReLUCommon_Neon_Qua(layer);
-  return report(kErrUnsupported, thisFile(), "Error: Unsupported Data Type.");
+  return reportDataType(thisFile());
 }
 
 Result mf_Vyn_ReLU6_OpEnv_Forward(const Layer& layer) {
   if (isFloat(layer.input())) {
     return report(rectifyFloats(layer, kRelu6), thisFile(), "Error: mf_Vyn_Relu_Neon_FL");
   }
-  return report(kErrUnsupported, thisFile(), "Error: Unsupported Data Type.");
+  return reportDataType(thisFile());
 }
 
 Result mf_Vyn_PReLU_OpEnv_Forward(const Layer& layer) {

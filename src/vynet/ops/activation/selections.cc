@@ -73,7 +73,7 @@ Result mf_Vyn_EqualSelect_OpEnv_Forward(const Layer& layer) {
 
 Result mf_Vyn_MaxMask_OpEnv_Forward(const Layer& layer) {
   if (isFloat(layer.input())) return mapBatch<float>(layer, thisFile(), markMaxima);
-  return report(kErrUnsupported, thisFile(), "Error: Unsupported Data Type.");
+  return reportDataType(thisFile());
 }
 
 Result mf_Vyn_ChannelMaxNorm_OpEnv_Forward(const Layer& layer) {
@@ -85,7 +85,7 @@ Result mf_Vyn_ChannelMaxNorm_OpEnv_Forward(const Layer& layer) {
   if (isU8(layer.input())) {
     return report(kErrUnsupported, thisFile(), "[ERROR] Unsupported Data Type(U8)");
   }
-  return report(kErrUnsupported, thisFile(), "Error: Unsupported Data Type.");
+  return reportDataType(thisFile());
 }
 
 }  // namespace lowlux::vynet

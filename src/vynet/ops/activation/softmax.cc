@@ -7,8 +7,6 @@
 namespace lowlux::vynet {
 namespace {
 
-bool isItemAxis(i32 axis) { return kAxisC <= axis && axis <= kAxisW; }
-
 Result normalise(nn::ConstTensor<float> src, i32 axis, nn::Tensor<float> dst, Origin origin) {
   constexpr nn::Axis kAxes[] = {nn::Axis::kChannel, nn::Axis::kHeight, nn::Axis::kWidth};
   if (!isItemAxis(axis)) return report(kErrUnsupported, origin, "Error: Unsupported Softmax Type.");

@@ -1,7 +1,6 @@
 // a * x + y, where a has one value for each channel and y may be missing.
 #include "vynet/ops/fused_activation.h"
 #include "vynet/ops/kernels.h"
-#include "vynet/ops/positions.h"
 
 namespace lowlux::vynet {
 namespace {
@@ -32,7 +31,7 @@ Result mf_Vyn_Axpy_Quant_OpEnv_Neon_FL(const Layer& layer) {
     const auto x = itemOf<const float>(layer.input(1), n);
     const auto y = itemOf<const float>(addendOf(layer), n);
     const auto out = itemOf<float>(layer.output(), n);
-    fillPositions(out, [&](int c, int row, int column) {
+    nn::fillPositions(out, [&](int c, int row, int column) {
       const float product = x.at(c, row, column) * a.at(c, 0, 0);
       return adds ? product + y.at(c, row, column) : product;
     });
@@ -59,7 +58,7 @@ Result mf_Vyn_Axpy_Quant_OpEnv_Neon_U8(const Layer& layer) {
     };
     const auto a = valuesOf(layer.input(0)), x = valuesOf(layer.input(1)),
                y = valuesOf(addendOf(layer));
-    fillPositions(itemOf<u8>(layer.output(), n), [&](int c, int row, int column) {
+    nn::fillPositions(itemOf<u8>(layer.output(), n), [&](int c, int row, int column) {
       const float product = productFactor * (a(c, 0, 0) * x(c, row, column));
       return truncateTo<u8>(addendFactor * y(c, row, column) + (start + product));
     });

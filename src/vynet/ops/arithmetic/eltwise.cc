@@ -1,8 +1,7 @@
-#include "vynet/ops/arithmetic/eltwise.h"
-
+// The kernel class of the Eltwise layer: it chooses a variant and runs the batch through it.
+#include "vynet/ops/arithmetic/eltwise_variants.h"
 #include "vynet/ops/fused_activation.h"
 #include "vynet/ops/kernels.h"
-#include "vynet/ops/positions.h"
 
 namespace lowlux::vynet {
 namespace {
@@ -10,11 +9,11 @@ namespace {
 constexpr int kMaxInputs = 20;
 constexpr char kBadMethod[] = "[ERROR] The type of eltwise.";
 
-bool isSingle(const VynTensor& tensor) { return shapeOf(tensor).size() == Size{1, 1}; }
+using Variant = Result (*)(const EltwiseJob&);
 
 bool hasSingleInput(const Layer& layer) {
   bool found = false;
-  for (int i = 0; i < layer.inputCount(); ++i) found |= isSingle(layer.input(i));
+  for (int i = 0; i < layer.inputCount(); ++i) found |= isSingle(shapeOf(layer.input(i)));
   return found;
 }
 
@@ -35,14 +34,14 @@ Result multiplyRepeatingChannels(const EltwiseJob& job) {
   const auto a = job.inputs[0], b = job.inputs[1];
   const int channels = job.output.channels;
   if (a.size() != job.output.size() || b.size() != job.output.size()) return kErrArgument;
-  fillPositions(job.output, [&](int c, int y, int x) {
+  nn::fillPositions(job.output, [&](int c, int y, int x) {
     return a.at(c / (channels / a.channels), y, x) * b.at(c / (channels / b.channels), y, x);
   });
   return kOk;
 }
 
 // Null for a product of one input without factors.
-Result (*chooseVariant(const Layer& layer))(const EltwiseJob&) {
+Variant chooseVariant(const Layer& layer) {
   const EltwiseMethod method = layer.params<EltwiseParams>().method;
   const bool alone = layer.inputCount() == 1;
   if (method == VYN_ELTWISEMETHOD_MAX) return mf_Vyn_EltwiseMAX_Neon_FL;
@@ -50,7 +49,8 @@ Result (*chooseVariant(const Layer& layer))(const EltwiseJob&) {
     return alone ? mf_Vyn_EltwiseSumChl_Neon_FL : mf_Vyn_EltwiseSum_Neon_FL;
   if (alone) return layer.blobCount() > 0 ? mf_Vyn_EltwiseMULChl_Neon_FL : nullptr;
   if (repeatsChannels(layer)) return multiplyRepeatingChannels;
-  if (hasSingleInput(layer) && !isSingle(layer.output())) return mf_Vyn_EltwiseMUL_Inp1x1_Neon_FL;
+  if (hasSingleInput(layer) && !isSingle(shapeOf(layer.output())))
+    return mf_Vyn_EltwiseMUL_Inp1x1_Neon_FL;
   return mf_Vyn_EltwiseMUL_Neon_FL;
 }
 
@@ -114,8 +114,7 @@ Result mf_Vyn_Eltwise_OpEnv_Forward(const Layer& layer) {
     const Result result = mf_Vyn_EltwiseCommon_Neon_FL(layer);
     return report(result, thisFile(), "Error: mf_Vyn_EltwiseCommon_Neon_FL. %d", result);
   }
-  if (!isU8(layer.input()))
-    return report(kErrUnsupported, thisFile(), "Error: Unsupported Data Type.");
+  if (!isU8(layer.input())) return reportDataType(thisFile());
   const Result result = mf_Vyn_Eltwise_Neon_Qua(layer);
   return report(result, thisFile(), "Error: mf_Vyn_Eltwise_Neon_Qua. %d", result);
 }

@@ -1,8 +1,8 @@
+#include "vynet/ops/arithmetic/eltwise_variants.h"
+
 #include <algorithm>
 #include <functional>
 
-#include "vynet/ops/arithmetic/eltwise.h"
-#include "vynet/ops/positions.h"
 #include "vynet/ops/report.h"
 
 namespace lowlux::vynet {
@@ -11,8 +11,6 @@ namespace {
 using Input = EltwiseJobU8::Input;
 
 enum Singles { kNoSingles, kAllowSingles };  // inputs of 1 x 1
-
-bool isSingle(nn::Shape shape) { return shape.size() == Size{1, 1}; }
 
 bool fits(nn::Shape input, nn::Shape output, Singles singles) {
   return input == output || (singles && isSingle(input) && input.channels == output.channels);
@@ -46,7 +44,7 @@ Result fold(const EltwiseJob& job, Combine combine) {
 template <typename Combine>
 Result withConstants(const EltwiseJob& job, const float* constants, Combine combine) {
   if (!constants || !fits(job, 1)) return kErrArgument;
-  fillPositions(job.output, [&](int c, int y, int x) {
+  nn::fillPositions(job.output, [&](int c, int y, int x) {
     return combine(job.inputs[0].at(c, y, x), constants[c]);
   });
   return kOk;
@@ -73,7 +71,7 @@ Result check(const EltwiseJobU8& job, Origin origin, Singles singles = kNoSingle
 }
 
 void multiply(const EltwiseJobU8& job, float factor) {
-  fillPositions(job.output, [&](int c, int y, int x) {
+  nn::fillPositions(job.output, [&](int c, int y, int x) {
     float product = factor;
     for (const Input& input : job.inputs) product *= valueAt(input, c, y, x);
     return truncateTo<u8>((job.zeroPoint + 0.5f) + product);
@@ -86,7 +84,7 @@ Result mf_Vyn_EltwiseSum_Neon_FL(const EltwiseJob& job) {
   if (job.inputs.size() < 2) return report(kErrArgument, __func__, "[ERROR] The number of input.");
   if (job.coefficients.empty()) return fold(job, std::plus{});
   if (job.coefficients.size() != job.inputs.size() || !fits(job, 2)) return kErrArgument;
-  fillPositions(job.output, [&](int c, int y, int x) {
+  nn::fillPositions(job.output, [&](int c, int y, int x) {
     float sum = 0;
     for (std::size_t k = 0; k < job.inputs.size(); ++k)
       sum += job.coefficients[k] * job.inputs[k].at(c, y, x);
@@ -103,7 +101,7 @@ Result mf_Vyn_EltwiseMAX_Neon_FL(const EltwiseJob& job) {
 
 Result mf_Vyn_EltwiseMUL_Inp1x1_Neon_FL(const EltwiseJob& job) {
   if (!fits(job, 0, kAllowSingles)) return kErrArgument;
-  fillPositions(job.output, [&](int c, int y, int x) {
+  nn::fillPositions(job.output, [&](int c, int y, int x) {
     float product = 1;
     for (const auto input : job.inputs) product *= valueAt(input, c, y, x);
     return product;
@@ -123,7 +121,7 @@ Result mf_Vyn_EltwiseMULChl_Neon_FL(const EltwiseJob& job) {
 Result mf_Vyn_EltwiseSum_Neon_Quant(const EltwiseJobU8& job) {
   if (const Result result = check(job, __func__)) return result;
   const float start = job.zeroPoint + 0.5f;
-  fillPositions(job.output, [&](int c, int y, int x) {
+  nn::fillPositions(job.output, [&](int c, int y, int x) {
     const auto term = [=](const Input& input) { return input.factor * valueAt(input, c, y, x); };
     if (job.inputs.size() == 2)
       return truncateTo<u8>(term(job.inputs[0]) + (start + term(job.inputs[1])));

@@ -3,7 +3,7 @@
 #include <cmath>
 
 #include "nn/values/lane_sum.h"
-#include "nn/weighted/requantise.h"
+#include "nn/values/requantise.h"
 #include "vynet/ops/batch.h"
 #include "vynet/ops/fused_activation.h"
 #include "vynet/ops/kernels.h"
@@ -65,7 +65,7 @@ Result standardiseBytes(const Layer& layer) {
           sumOf<float>(src.plane(c), [&](u8 byte) { return centred(byte) * centred(byte); });
       const double deviation = std::sqrt(double{epsilon + squares / static_cast<float>(count)});
       const auto factor = static_cast<float>(1 / (deviation * layer.output().scale));
-      nn::mapValues(src.slice({c, c + 1}), dst.slice({c, c + 1}),
+      nn::mapValues(src.channel(c), dst.channel(c),
                     [&](u8 byte) { return nn::requantise(centred(byte), factor, zeroPoint); });
     }
   });

@@ -2,7 +2,6 @@
 #include "nn/values/lane_sum.h"
 #include "vynet/ops/batch.h"
 #include "vynet/ops/kernels.h"
-#include "vynet/ops/positions.h"
 
 namespace lowlux::vynet {
 namespace {
@@ -24,7 +23,7 @@ Result mf_Vyn_Reduction_C_Neon_FL(nn::Tensor<const float> src, ReductionType typ
     return reportSizes(src.shape(), dst.shape(), __func__);
   if (type != kReduceMean && type != kReduceSum && type != kReduceMax)
     return reportType(type, __func__);
-  fillPositions(dst, [&](int, int y, int x) {
+  nn::fillPositions(dst, [&](int, int y, int x) {
     float sum = 0, largest = std::numeric_limits<float>::lowest();
     for (int c = 0; c < src.channels; ++c) {
       sum += src.at(c, y, x);
@@ -57,8 +56,7 @@ Result mf_Vyn_Reduction_Neon_FL(const Layer& layer) {
 
 Result mf_Vyn_Reduction_OpEnv_Forward(const Layer& layer) {
   const auto& params = layer.params<ReductionParams>();
-  if (!isFloat(layer.input()))
-    return report(kErrUnsupported, thisFile(), "Error: Unsupported Data Type.");
+  if (!isFloat(layer.input())) return reportDataType(thisFile());
   if (!params.overChannels() && !params.overPlanes()) {
     return report(kErrArgument, thisFile(), "Unsupportedattribute of axis in ReductionOp.");
   }

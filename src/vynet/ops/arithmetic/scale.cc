@@ -6,7 +6,6 @@
 #include "vynet/ops/batch.h"
 #include "vynet/ops/fused_activation.h"
 #include "vynet/ops/kernels.h"
-#include "vynet/ops/positions.h"
 
 namespace lowlux::vynet {
 namespace {
@@ -37,7 +36,7 @@ Result scaleBytes(const Layer& layer) {
   if (!scales || !biases) return reportShortBlob(__func__);
   const i32 scaleZero = layer.blob(0).zeroPoint;
   return mapBatch<u8>(layer, __func__, [&](auto src, auto dst) {
-    fillPositions(dst, [&](int c, int y, int x) {
+    nn::fillPositions(dst, [&](int c, int y, int x) {
       const float slope = factor * static_cast<float>(scales[c] - scaleZero);
       return truncateTo<u8>((static_cast<float>(biases[c]) + 0.5f) + slope * src.at(c, y, x));
     });
@@ -48,7 +47,7 @@ template <typename T>
 void subtractMeans(const Layer& layer) {
   const auto& params = layer.params<MeanNormalParams>();
   forEachItem<T, float>(layer, [&](auto src, auto dst) {
-    fillPositions(dst, [&](int c, int y, int x) {
+    nn::fillPositions(dst, [&](int c, int y, int x) {
       return params.scales[c] * (src.at(c, y, x) - params.means[c]);
     });
   });
@@ -70,14 +69,13 @@ Result mf_Vyn_Mean_Normal_FLOAT_Neon_OpEnv_KnlSlide(const Layer& layer) {
 void mf_Vyn_ScaleBias_Neon_FL(nn::ConstTensor<float> src, const float* biases, const float* scales,
                               nn::Tensor<float> dst) {
   assert(src.shape() == dst.shape());
-  fillPositions(
+  nn::fillPositions(
       dst, [&](int c, int y, int x) { return std::fma(src.at(c, y, x), scales[c], biases[c]); });
 }
 
 Result mf_Vyn_Scale_OpEnv_Forward(const Layer& layer) {
   if (isU8(layer.input())) return scaleBytes(layer);
-  if (!isFloat(layer.input()))
-    return report(kErrUnsupported, thisFile(), "Error: Unsupported Data Type.");
+  if (!isFloat(layer.input())) return reportDataType(thisFile());
   return report(mf_Vyn_Scale_Float_OpEnv_Neon_KnlSlide(layer), thisFile(),
                 "[ERROR] mf_Vyn_Scale_Float_OpEnv_Neon_KnlSlide.");
 }

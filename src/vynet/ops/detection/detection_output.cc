@@ -4,10 +4,9 @@
 namespace lowlux::vynet {
 namespace {
 
-constexpr int kValuesPerBox = 4;
-constexpr int kValuesPerRow = 7;
+using nn::kValuesPerBox;
 
-bool isFraction(float value) { return value > 0 && value < 1; }
+constexpr int kValuesPerRow = DetectionOutputParams::kValuesPerRow;
 
 std::vector<nn::Box> decode(nn::Tensor<const float> offsets, nn::Tensor<const float> priors) {
   std::vector<nn::Box> boxes;
@@ -45,7 +44,10 @@ Result mf_Vyn_DetectionOutput_C_FL(nn::ConstTensor<float> scores, nn::ConstTenso
                                    const DetectionOutputParams& params, int imageIndex,
                                    nn::Tensor<float> dst) {
   if (!scores.data || !offsets.data || !priors.data || !dst.data) return kErrArgument;
-  if (!isFraction(params.nmsThreshold) || !isFraction(params.confidenceThreshold)) {
+  const nn::Selection selection = {
+      params.classes,      params.background, params.confidenceThreshold,
+      params.nmsThreshold, params.topK,       params.keepTopK};
+  if (!selection.hasValidThresholds()) {
     return report(kErrArgument, __func__, "[ERROR] fNmsThreshold:%f and fConfidenceThreshold:%f.",
                   params.nmsThreshold, params.confidenceThreshold);
   }
@@ -57,9 +59,6 @@ Result mf_Vyn_DetectionOutput_C_FL(nn::ConstTensor<float> scores, nn::ConstTenso
   const auto scoreOf = [&](int box, int label) {
     return scores.at(box * params.classes + label, 0, 0);
   };
-  const nn::Selection selection = {
-      params.classes,      params.background, params.confidenceThreshold,
-      params.nmsThreshold, params.topK,       params.keepTopK};
   const auto detections = nn::selectDetections(decode(offsets, priors), scoreOf, selection);
   if (!dst.empty()) writeRows(detections, imageIndex, dst.values(0));
   return kOk;

@@ -6,7 +6,8 @@
 namespace lowlux::vynet {
 namespace {
 
-constexpr int kValuesPerBox = 4;
+using nn::kValuesPerBox;
+
 constexpr double kNegligible = 1e-6;
 
 template <int kCapacity>

@@ -24,7 +24,7 @@ Result deconvolveChecked(const FilterCall<Filters>& call, const nn::Window& wind
                   remainder(call.input.channels), remainder(call.output.channels));
   }
   const nn::Shape full = fullResultOf(window, call.input.size(), call.output.channels);
-  if (!isWellFormed(window) || !isCutOf(full, window.pads, call.output.shape())) {
+  if (!window.isWellFormed() || !nn::isCutOf(full, window.pads, call.output.shape())) {
     return report(kErrArgument, origin, "Error: mf_Vyn_CutBorder3D_C_%s in DeConv_C_%s.", kind,
                   kind);
   }
@@ -43,7 +43,8 @@ Result mf_Vyn_Conv_C_FL(nn::ConstTensor<float> input, nn::Tensor<float> output,
   } else if (checkBorder(window.pads, padType) != kOk) {
     return report(kErrArgument, __func__, "Error: mf_Vyn_MakeBorder3D_C_FL.");
   }
-  if (input.empty() || !isWellFormed(window) || window.positionsOn(input.size()) != output.size()) {
+  if (input.empty() || !window.isWellFormed() ||
+      window.positionsOn(input.size()) != output.size()) {
     return report(kErrArgument, __func__, "%x ", static_cast<u32>(kErrArgument));
   }
   nn::convolve(input, filters, window, 1, outsideOf(padType, padValue), output);

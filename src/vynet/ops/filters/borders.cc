@@ -17,7 +17,7 @@ void makeBorder(const VynMakeBorderArgs& args) {
 
 template <typename T>
 Result cut(const CutBorderArgs<T>& args) {
-  if (!isCutOf(args.input.shape(), args.pads, args.output.shape())) return kErrArgument;
+  if (!nn::isCutOf(args.input.shape(), args.pads, args.output.shape())) return kErrArgument;
   if (!args.output.empty()) nn::cutBorder(args.input, args.pads, args.output);
   return kOk;
 }
@@ -36,19 +36,13 @@ Result checkBorder(const nn::Pads& pads, BorderType padType) {
   return kOk;
 }
 
-bool isCutOf(nn::Shape bordered, const nn::Pads& pads, nn::Shape inner) {
-  return bordered.channels == inner.channels && !pads.anyNegative() &&
-         bordered.height == i64{pads.top} + inner.height + pads.bottom &&
-         bordered.width == i64{pads.left} + inner.width + pads.right;
-}
-
 Result checkCut(nn::Shape bordered, const nn::Pads& pads, nn::Shape inner) {
   const char* routine = "mf_Vyn_CutBorder3D_Neon_FL";
   if (bordered.channels != inner.channels) {
     return report(kErrArgument, routine, "[ERROR] Channel num not match %d %d", inner.channels,
                   bordered.channels);
   }
-  if (isCutOf(bordered, pads, inner)) return kOk;
+  if (nn::isCutOf(bordered, pads, inner)) return kOk;
   return report(kErrArgument, routine, "[ERROR] Pad error %d %d %d %d, %d %d %d %d", inner.height,
                 bordered.height, pads.top, pads.bottom, inner.width, bordered.width, pads.left,
                 pads.right);

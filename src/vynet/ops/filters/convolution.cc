@@ -23,7 +23,7 @@ Result checkLayer(const FilterCall<Filters>& call, const FilterParams& params, c
   if (!call.splitsInto(params.groups)) {
     return report(kErrArgument, path, "[ERROR]: Group convolution error.");
   }
-  if (!isWellFormed(params.window())) {
+  if (!params.window().isWellFormed()) {
     return report(kErrArgument, path, "[ERROR] Kernel, stride and dilation must be positive.");
   }
   return kOk;
@@ -150,7 +150,7 @@ Result mf_Vyn_Conv_OpEnv_Forward(const Layer& layer) {
   if (isU8(layer.input())) {
     return report(mf_Vyn_Conv_Quant_OpEnv_KnlSlide(layer), thisFile(), "[ERROR] %s", kBytePath);
   }
-  return report(kErrUnsupported, thisFile(), "Error: Unsupported Data Type.");
+  return reportDataType(thisFile());
 }
 
 }  // namespace lowlux::vynet

@@ -33,7 +33,7 @@ Result deconvolveBytes(const VynDeconvArgsU8& call, const nn::Window& window, in
                   kBytePath, "[ERROR] mf_Vyn_DeConv_C_Qua.");
   }
   const nn::Shape full = fullResultOf(window, call.input.size(), call.output.channels);
-  if (!isCutOf(full, call.pads, call.output.shape())) {
+  if (!nn::isCutOf(full, call.pads, call.output.shape())) {
     return report(kErrArgument, kBytePath, "[ERROR] mf_Vyn_CutBorder3D_Neon_Quant");
   }
   runGroups(*variant, call, groups);

@@ -28,41 +28,16 @@ struct FilterCall {
   }
 
   FilterCall group(int g, int groups, Size kernel) const {
-    const int inputs = input.channels / groups;
-    const int outputs = output.channels / groups;
-    FilterCall call = *this;
-    call.input = input.slice({g * inputs, (g + 1) * inputs});
-    call.output = output.slice({g * outputs, (g + 1) * outputs});
-    call.filters.weights += kernel.area() * g * outputs * inputs;
-    if (filters.bias) call.filters.bias += g * outputs;
-    return call;
+    const int first = g * (output.channels / groups);
+    const i64 weightsPerOutput = kernel.area() * (input.channels / groups);
+    return {input.group(g, groups), output.group(g, groups),
+            nn::fromChannel(filters, first, weightsPerOutput), pads, padValue};
   }
 };
 using VynConvArgs = FilterCall<nn::FloatFilters>;
 using VynConvArgsU8 = FilterCall<nn::ByteFilters>;
 using VynDeconvArgs = VynConvArgs;
 using VynDeconvArgsU8 = VynConvArgsU8;
-
-// The window that a named variant is made for.
-struct VariantShape {
-  HeightWidth kernel;
-  int stride = 1;
-  int dilation = 1;
-
-  constexpr nn::Window window(const nn::Pads& pads) const {
-    return {kernel.size(), {stride, stride}, {dilation, dilation}, pads};
-  }
-  constexpr bool fits(const nn::Window& other) const {
-    return other.kernel == kernel.size() && other.stride == Size{stride, stride} &&
-           other.dilation == Size{dilation, dilation};
-  }
-};
-
-// Kernel, stride and dilation are all at least 1.
-constexpr bool isWellFormed(const nn::Window& window) {
-  return std::min({window.kernel.width, window.kernel.height, window.stride.width,
-                   window.stride.height, window.dilation.width, window.dilation.height}) >= 1;
-}
 
 // The weights that a convolution or a deconvolution reads; N is also the number of its biases.
 inline Dimensions weightDimsOf(const Layer& layer, const FilterParams& params) {
@@ -76,7 +51,7 @@ inline nn::FloatFilters floatFiltersOf(const Layer& layer, const Dimensions& dim
           biasFlag == 1 ? layer.blobData<float>(layer.biasIndex(), dims.n) : nullptr};
 }
 
-// Likewise. The layer has a blob. The low six bits of the shift count.
+// Likewise. The layer has a blob.
 inline nn::ByteFilters byteFiltersOf(const Layer& layer, const Dimensions& dims, i32 biasFlag,
                                      i32 multiplier, u32 shift) {
   return {.weights = layer.blobData<u8>(0, volumeOf(dims)),
@@ -84,7 +59,7 @@ inline nn::ByteFilters byteFiltersOf(const Layer& layer, const Dimensions& dims,
           .inputZero = static_cast<u8>(layer.input().zeroPoint),
           .weightZero = static_cast<u8>(layer.blob(0).zeroPoint),
           .outputZero = static_cast<u8>(layer.output().zeroPoint),
-          .scale = {multiplier, static_cast<int>(shift % 64)}};
+          .scale = fixedScaleOf(multiplier, shift)};
 }
 
 template <typename Filters>

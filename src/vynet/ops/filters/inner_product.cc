@@ -58,7 +58,7 @@ Result mf_Vyn_InnerProduct_OpEnv_Forward(const Layer& layer) {
     return report(mf_Vyn_InnerProduct_Quant_OpEnv_Neon(layer), thisFile(),
                   "[ERROR] mf_Vyn_InnerProduct_Quant_OpEnv_Neon");
   }
-  return report(kErrUnsupported, thisFile(), "Error: Unsupported Data Type.");
+  return reportDataType(thisFile());
 }
 
 }  // namespace lowlux::vynet

@@ -45,7 +45,7 @@ template <typename Variant, std::size_t kCount>
 const Variant* choose(const std::array<const Variant*, kCount>& table, const nn::Window& window,
                       Grouping grouping = kOneGroup) {
   for (const Variant* variant : table) {
-    if (variant->grouping == grouping && variant->shape.fits(window)) return variant;
+    if (variant->grouping == grouping && variant->shape.serves(window)) return variant;
   }
   return nullptr;
 }

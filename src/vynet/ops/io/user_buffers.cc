@@ -1,5 +1,6 @@
 // The Input and Output kernels. They are mirror images, so the layouts are written once, for a Move
 // that copies one way or the other. Quantised values pass as they are.
+#include "base/table.h"
 #include "nn/layout/strided_copy.h"
 #include "vynet/ops/kernels.h"
 
@@ -78,9 +79,9 @@ void moveYuv(const UserBuffer& buffer, const VynTensor& tensor, Move move) {
     move(user, nn::strided(item), {1, item.height, item.width});
     user.data += lumaSize;
     if (isSemiPlanar(buffer.layout)) {
-      moveChromaPairs(user, item.slice({1, 2}), buffer.layout != tensor.layout, move);
+      moveChromaPairs(user, item.channel(1), buffer.layout != tensor.layout, move);
     } else {
-      moveChromaPlanes(buffer, user.data, item.slice({1, 2}), move);
+      moveChromaPlanes(buffer, user.data, item.channel(1), move);
     }
   }
 }
@@ -107,11 +108,6 @@ constexpr ImageLayout kImageLayouts[] = {
      "[ERROR] The channel size of output of YUYV is wrong!"},
 };
 
-const ImageLayout* findImageLayout(Layout layout) {
-  const auto found = std::ranges::find(kImageLayouts, layout, &ImageLayout::layout);
-  return found != std::end(kImageLayouts) ? found : nullptr;
-}
-
 bool isChannels(Layout layout) { return layout == VYN_LAYOUT_NCHW || layout == VYN_LAYOUT_NHWC; }
 
 // What is left when the layout has been checked.
@@ -128,7 +124,7 @@ Result transfer(const UserBuffer& buffer, const VynTensor& tensor, Move move) {
 }
 
 Result readBytes(const UserBuffer& buffer, const VynTensor& tensor) {
-  const ImageLayout* image = findImageLayout(buffer.layout);
+  const ImageLayout* image = findRow(kImageLayouts, &ImageLayout::layout, buffer.layout);
   if (!image && !isChannels(buffer.layout)) {
     return report(kErrUnsupported, thisFile(), "Error: Unsupported Data Layout (%d).",
                   buffer.layout);
@@ -144,7 +140,7 @@ Result readBytes(const UserBuffer& buffer, const VynTensor& tensor) {
 }
 
 Result writeBytes(const UserBuffer& buffer, const VynTensor& tensor) {
-  const ImageLayout* image = findImageLayout(buffer.layout);
+  const ImageLayout* image = findRow(kImageLayouts, &ImageLayout::layout, buffer.layout);
   if (!image && !isChannels(buffer.layout)) {
     return report(kErrUnsupported, thisFile(), "[ERROR] Unsupported Layout of Output Data (%d).",
                   buffer.layout);

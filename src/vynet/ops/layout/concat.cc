@@ -4,7 +4,6 @@
 #include "vynet/ops/fused_activation.h"
 #include "vynet/ops/kernels.h"
 #include "vynet/ops/layout/pieces.h"
-#include "vynet/ops/positions.h"
 
 namespace lowlux::vynet {
 namespace {
@@ -79,13 +78,12 @@ Result mf_Vyn_ShuffleChannelConcat_Quant_OpEnv_Neon_FL(const Layer& layer) {
 }  // namespace
 
 Result mf_Vyn_Concat_OpEnv_Forward(const Layer& layer) {
-  if (const i32 axis = layer.params<ConcatParams>().axis; axis < kAxisC || axis > kAxisW) {
+  if (const i32 axis = layer.params<ConcatParams>().axis; !isItemAxis(axis)) {
     return report(kErrUnsupported, thisFile(), "[ERROR] The unsupported axis of concat (%d).",
                   axis);
   }
   if (isU8(layer.input())) return dvConcat_neon_quant(layer);
-  if (!isFloat(layer.input()))
-    return report(kErrUnsupported, thisFile(), "Error: Unsupported Data Type.");
+  if (!isFloat(layer.input())) return reportDataType(thisFile());
   return report(mf_Vyn_ConcatCommon_Neon_FL(layer), thisFile(),
                 "[ERROR]: mf_Vyn_ConcatCommon_Neon_FL");
 }

@@ -33,8 +33,8 @@ Result crop(const CropJob<T>& job, Origin origin) {
   if (semiPlanar) {
     const Size chroma = {size.width, size.height / 2};
     const Point<int> start = {roundDown(job.window.origin.x, 2), job.window.origin.y / 2};
-    nn::copy(job.input.slice({1, 2}).crop(Rect::at(start, chroma)),
-             job.output.slice({1, 2}).crop(Rect::of(chroma)));
+    nn::copy(job.input.channel(1).crop(Rect::at(start, chroma)),
+             job.output.channel(1).crop(Rect::of(chroma)));
   }
   return kOk;
 }

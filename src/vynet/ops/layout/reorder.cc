@@ -11,7 +11,6 @@ namespace {
 constexpr u32 kMaxOrderLength = 4;
 
 nn::AxisOrder axisOrderOf(const PermuteParams& params) {
-  const auto isItemAxis = [](i32 axis) { return kAxisC <= axis && axis <= kAxisW; };
   const i32 first = params.order[1];
   const i32 second = params.orderLength > 2 ? params.order[2] : first == kAxisC ? kAxisH : kAxisC;
   if (params.orderLength < 2 || params.orderLength > kMaxOrderLength) return nn::kChannelsFirst;
@@ -45,15 +44,6 @@ Result permuteItems(const Layer& layer, Routine routine, const char* name) {
   return report(result, thisFile(), "Error: %s.", name);
 }
 
-// Planes that lie as `rows` runs of `columns` come to lie as `columns` runs of `rows`.
-template <typename T>
-void transposePlanes(nn::ConstTensor<T> src, int rows, int columns, nn::Tensor<T> dst) {
-  for (int from = 0; from < rows * columns; ++from) {
-    const int to = from % columns * rows + from / columns;
-    nn::copy(src.slice({from, from + 1}), dst.slice({to, to + 1}));
-  }
-}
-
 template <typename T>
 Result shuffleChecked(nn::ConstTensor<T> src, int groups, nn::Tensor<T> dst, Origin origin,
                       const char* kind) {
@@ -62,7 +52,7 @@ Result shuffleChecked(nn::ConstTensor<T> src, int groups, nn::Tensor<T> dst, Ori
     return report(kErrArgument, origin, "Error: group number error in channelshuffle%s.", kind);
   }
   if (src.shape() != dst.shape()) return reportShapes(src, dst, origin);
-  transposePlanes(src, groups, src.channels / groups, dst);
+  nn::shuffleChannels(src, groups, dst);
   return kOk;
 }
 
@@ -111,7 +101,7 @@ Result mf_Vyn_Permute_OpEnv_Forward(const Layer& layer) {
   if (isU8(layer.input())) {
     return permuteItems<u8>(layer, mf_Vyn_Permute_OpEnv_C_Qua, "mf_Vyn_Permute_OpEnv_C_Qua");
   }
-  return report(kErrUnsupported, thisFile(), "Error: Unsupported Data Type.");
+  return reportDataType(thisFile());
 }
 
 Result mf_Vyn_ChannelShuffle_OpEnv_Forward(const Layer& layer) {
@@ -120,8 +110,7 @@ Result mf_Vyn_ChannelShuffle_OpEnv_Forward(const Layer& layer) {
     return report(runBatch<float>(layer, mf_Vyn_ChannelShuffle_C_FL, groups), thisFile(),
                   "Error: mf_Vyn_ChannelShuffle_C_FL.");
   }
-  if (!isU8(layer.input()))
-    return report(kErrUnsupported, thisFile(), "Error: Unsupported Data Type.");
+  if (!isU8(layer.input())) return reportDataType(thisFile());
   const Dimensions in = layer.input().dims, out = layer.output().dims;
   if (in.h != out.h || in.w != out.w) {
     return report(kErrArgument, thisFile(),
@@ -140,7 +129,7 @@ Result mf_Vyn_Transpose_OpEnv_Forward(const Layer& layer) {
     return report(kErrArgument, thisFile(), "Unsupported perm in Transpose op.");
   }
   if (!isFloat(layer.input()) && layer.input().dataType != VYN_DATATYPE_INT32) {
-    return report(kErrUnsupported, thisFile(), "Error: Unsupported Data Type.");
+    return reportDataType(thisFile());
   }
   if (!sameKind(layer.input(), layer.output())) return kErrArgument;
   const nn::AxisOrder order = withinPlanes ? nn::AxisOrder{0, 2, 1} : nn::kChannelsFirst;
@@ -151,7 +140,7 @@ Result mf_Vyn_Transpose_OpEnv_Forward(const Layer& layer) {
     if (withinPlanes) {
       nn::permute(src, order, dst);
     } else if (rows > 0 && i64{rows} * columns == src.channels) {
-      transposePlanes(src, rows, columns, dst);
+      nn::shuffleChannels(src, rows, dst);
     } else {
       return kErrArgument;
     }

@@ -42,7 +42,7 @@ Result channelsToItems(const Layer& layer) {
     return report(kErrUnsupported, thisFile(), "[ERROR] Unsupported reshape.");
   }
   const auto src = itemOf<const float>(layer.input(), 0);
-  for (int c = 0; c < in.c; ++c) nn::copy(src.slice({c, c + 1}), itemOf<float>(layer.output(), c));
+  for (int c = 0; c < in.c; ++c) nn::copy(src.channel(c), itemOf<float>(layer.output(), c));
   return kOk;
 }
 
@@ -92,8 +92,7 @@ Result mf_Vyn_Reshape_OpEnv_Forward(const Layer& layer) {
     return channelsLast ? reshapeChannelsLast<u8>(layer)
                         : runBatch<u8>(layer, mf_Vyn_Reshape_C_Qua);
   }
-  if (!isFloat(layer.input()))
-    return report(kErrUnsupported, thisFile(), "Error: Unsupported Data Type.");
+  if (!isFloat(layer.input())) return reportDataType(thisFile());
   if (isInPlace(layer))
     return report(kErrUnsupported, thisFile(), "Error: Unsupported Inplace Operation in reshape.");
   if (channelsLast) return reshapeChannelsLast<float>(layer);
@@ -104,8 +103,7 @@ Result mf_Vyn_Reshape_OpEnv_Forward(const Layer& layer) {
 
 Result mf_Vyn_Flatten_OpEnv_Forward(const Layer& layer) {
   const bool bytes = isU8(layer.input());
-  if (!bytes && !isFloat(layer.input()))
-    return report(kErrUnsupported, thisFile(), "Error: Unsupported Data Type.");
+  if (!bytes && !isFloat(layer.input())) return reportDataType(thisFile());
   if (isInPlace(layer)) {
     return report(kErrUnsupported, thisFile(), "Error: Unsupported Inplace Operation in Flatten%s.",
                   bytes ? " Quant" : "");

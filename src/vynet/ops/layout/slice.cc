@@ -37,7 +37,7 @@ Result mf_Vyn_Slice_OpEnv_Forward(const Layer& layer) {
     return report(mf_Vyn_Slice_C_FL(layer), thisFile(), "Error: mf_Vyn_Slice_C_FL.");
   if (isU8(layer.input()))
     return report(mf_Vyn_Slice_C_Qua(layer), thisFile(), "Error: mf_Vyn_Slice_C_Qua.");
-  return report(kErrUnsupported, thisFile(), "Error: Unsupported Data Type.");
+  return reportDataType(thisFile());
 }
 
 }  // namespace lowlux::vynet

@@ -1,6 +1,5 @@
 // The kernel class of the Pooling layer.
 #include "vynet/ops/batch.h"
-#include "vynet/ops/filters/filter_call.h"
 #include "vynet/ops/kernels.h"
 #include "vynet/ops/pooling/routines.h"
 
@@ -53,7 +52,7 @@ Result mf_Vyn_PoolingCommon_Neon_FL(const VynPoolingJob& job) {
   if (job.window.pads.anyNegative()) {
     return report(kErrArgument, kFloatPath, "[ERROR] mf_Vyn_MakeBorder3D_Neon_FL in Pooling");
   }
-  if (job.method > VYN_POOLMETHOD_AVE || !isWellFormed(job.window)) {
+  if (job.method > VYN_POOLMETHOD_AVE || !job.window.isWellFormed()) {
     return report(kErrArgument, kFloatPath, "[ERROR] The type of pooling");
   }
   if (const auto* variant = variantFor(job)) return (*variant)(&job);
@@ -70,7 +69,7 @@ Result mf_Vyn_PoolingCommon_Neon_FL(const VynPoolingJob& job) {
 
 Result mf_Vyn_PoolingCommon_Neon_Qua(const VynPoolingJobQua& job) {
   if (job.window.pads.anyNegative()) return kErrArgument;
-  if (job.method > VYN_POOLMETHOD_AVE || !isWellFormed(job.window)) {
+  if (job.method > VYN_POOLMETHOD_AVE || !job.window.isWellFormed()) {
     return report(kErrArgument, kBytePath, "[ERROR] The type of pooling is wrong.");
   }
   if (const auto* variant = variantFor(job)) return (*variant)(&job);
@@ -99,7 +98,7 @@ Result poolBatch(const Layer& layer, Result (&path)(const PoolingJob<T>&)) {
 Result mf_Vyn_Pooling_OpEnv_Forward(const Layer& layer) {
   if (isFloat(layer.input())) return poolBatch(layer, mf_Vyn_PoolingCommon_Neon_FL);
   if (isU8(layer.input())) return poolBatch(layer, mf_Vyn_PoolingCommon_Neon_Qua);
-  return report(kErrUnsupported, thisFile(), "Error: Unsupported Data Type.");
+  return reportDataType(thisFile());
 }
 
 }  // namespace lowlux::vynet

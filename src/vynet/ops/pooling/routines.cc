@@ -1,7 +1,6 @@
 #include "vynet/ops/pooling/routines.h"
 
-#include <vector>
-
+#include "nn/owned_tensor.h"
 #include "nn/windows/pooling.h"
 #include "vynet/ops/report.h"
 
@@ -29,15 +28,11 @@ i64 cellsWithin(const nn::Pads& pads, const PoolingJob<T>& job, Point<int> posit
 template <typename T, typename Mean>
 void average(const PoolingJob<T>& job, Mean mean) {
   using Sum = std::conditional_t<std::is_integral_v<T>, i64, float>;
-  const nn::Shape shape = job.output.shape();
-  std::vector<Sum> storage(shape.count());
-  const nn::Tensor<Sum> sums(storage.data(), shape);
+  const nn::OwnedTensor<Sum> sums(job.output.shape());
   nn::sumPool(job.input, job.window, {}, sums);
-  for (int c = 0; c < shape.channels; ++c) {
-    for (int y = 0; y < shape.height; ++y) {
-      for (int x = 0; x < shape.width; ++x) job.output.at(c, y, x) = mean(sums.at(c, y, x), {x, y});
-    }
-  }
+  nn::fillPositions(job.output, [&](int c, int y, int x) {
+    return mean(sums.at(c, y, x), {x, y});
+  });
 }
 
 // The outputs that fill groups of four in their row take a closer ninth than the others.
@@ -73,7 +68,7 @@ template <typename T>
 Result PoolingVariant<T>::operator()(const PoolingJob<T>* given) const {
   if (!isSound(*given)) return kErrArgument;
   PoolingJob<T> job = *given;
-  job.window = {.kernel = kernel.size(), .stride = {stride, stride}, .pads = given->window.pads};
+  job.window = shape.window(given->window.pads);
   if (method == VYN_POOLMETHOD_MAX) {
     nn::maxPool(job.input, job.window, {Border::kRepeat}, job.output);
   } else {

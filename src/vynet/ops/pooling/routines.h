@@ -37,27 +37,25 @@ enum Divisor { kCountedCells, kAlwaysNine };
 template <typename T>
 struct PoolingVariant {
   PoolMethod method;
-  HeightWidth kernel;
-  int stride;
+  nn::KernelShape shape;
   Divisor divisor = kCountedCells;
 
   bool fits(const PoolingJob<T>& job) const {
-    return job.method == method && job.window.kernel == kernel.size() &&
-           job.window.stride == Size{stride, stride};
+    return job.method == method && shape.serves(job.window);
   }
   Result operator()(const PoolingJob<T>* job) const;
 };
 
 template <typename T>
 inline constexpr std::array<PoolingVariant<T>, 8> kPoolingVariants = {{
-    {VYN_POOLMETHOD_MAX, {2, 2}, 2},
-    {VYN_POOLMETHOD_MAX, {3, 3}, 1},
-    {VYN_POOLMETHOD_MAX, {3, 3}, 2},
-    {VYN_POOLMETHOD_MAX, {5, 5}, 1},
-    {VYN_POOLMETHOD_AVE, {2, 2}, 2},
-    {VYN_POOLMETHOD_AVE, {3, 3}, 1, kAlwaysNine},
-    {VYN_POOLMETHOD_AVE, {3, 3}, 2},
-    {VYN_POOLMETHOD_AVE, {5, 4}, 4},
+    {VYN_POOLMETHOD_MAX, {2, 2, 2}},
+    {VYN_POOLMETHOD_MAX, {3, 3, 1}},
+    {VYN_POOLMETHOD_MAX, {3, 3, 2}},
+    {VYN_POOLMETHOD_MAX, {5, 5, 1}},
+    {VYN_POOLMETHOD_AVE, {2, 2, 2}},
+    {VYN_POOLMETHOD_AVE, {3, 3, 1}, kAlwaysNine},
+    {VYN_POOLMETHOD_AVE, {3, 3, 2}},
+    {VYN_POOLMETHOD_AVE, {5, 4, 4}},
 }};
 
 inline constexpr auto& mf_Vyn_MaxPooling2x2S2_Neon_FL = kPoolingVariants<float>[0];

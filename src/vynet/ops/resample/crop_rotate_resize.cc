@@ -4,7 +4,6 @@
 #include "nn/layout/resize.h"
 #include "vynet/ops/batch.h"
 #include "vynet/ops/kernels.h"
-#include "vynet/ops/positions.h"
 
 namespace lowlux::vynet {
 namespace {
@@ -69,7 +68,8 @@ Result Crop_Rotate_Resize_Neon_forward(const Layer& layer) {
   return runBatch<u8>(layer, [&](auto src, auto dst) {
     if (src.channels != kPlanes || dst.channels != kPlanes) return kErrArgument;
     const Grid grid = gridOf(layer.params<CropRotateResizeParams>(), dst.size());
-    fillPositions(dst, [&](int c, int y, int x) { return sample(src.plane(c), grid.at(x, y)); });
+    nn::fillPositions(dst,
+                      [&](int c, int y, int x) { return sample(src.plane(c), grid.at(x, y)); });
     return kOk;
   });
 }

@@ -144,16 +144,14 @@ Result mf_Vyn_ResizeBilinear_OpEnv_Forward(const Layer& layer) {
     return report(mf_Vyn_ResizeBilinear_FLOAT_Neon_OpEnv(layer), thisFile(),
                   "Error: mf_Vyn_ResizeBilinear_FLOAT_Neon_OpEnv.");
   }
-  if (!isU8(layer.input()))
-    return report(kErrUnsupported, thisFile(), "Error: Unsupported Data Type.");
+  if (!isU8(layer.input())) return reportDataType(thisFile());
   return report(mf_Vyn_ResizeBilinear_Quant_Neon_U8(layer), thisFile(),
                 "Error: mf_Vyn_ResizeBilinear_Quant_Neon_U8.");
 }
 
 Result mf_Vyn_ResizeNearestNeighbor_OpEnv_Forward(const Layer& layer) {
   if (isU8(layer.input())) return resizeToNearest<u8>(layer);
-  if (!isFloat(layer.input()))
-    return report(kErrUnsupported, thisFile(), "Error: Unsupported Data Type.");
+  if (!isFloat(layer.input())) return reportDataType(thisFile());
   const Result result = mf_Vyn_ResizeNearestNeighbor_Float_OpEnv_Neon(layer);
   return report(result, thisFile(), "Error: mf_Vyn_ResizeNearestNeighbor_Float_OpEnv_Neon. %d",
                 result);

@@ -2,11 +2,10 @@
 
 #include <algorithm>
 
+#include "nn/boxes.h"
+
 namespace lowlux::vynet::rules {
 namespace {
-
-constexpr i32 kValuesPerBox = 4;
-constexpr i32 kValuesPerDetection = 7;
 
 i32 divided(i32 length, float divisor) { return truncateTo<i32>(length / divisor); }
 
@@ -232,13 +231,13 @@ Result sizeOfThirdInput(const Layer& layer) {
 Result priorBox(const Layer& layer) {
   const Dimensions in = layer.input().dims;
   const i32 boxes = in.h * in.w * layer.params<PriorBoxParams>().boxesPerCell;
-  setOutput(layer, 1, 2, kValuesPerBox * boxes, 1);
+  setOutput(layer, 1, 2, nn::kValuesPerBox * boxes, 1);
   return boxes < 1 ? refuse(kErrArgument, "dimsize must be positive.") : kOk;
 }
 
 Result detectionOutput(const Layer& layer) {
   const i32 rows = std::max(layer.params<DetectionOutputParams>().keepTopK, 0);
-  return setOutput(layer, 1, 1, rows, kValuesPerDetection);
+  return setOutput(layer, 1, 1, rows, DetectionOutputParams::kValuesPerRow);
 }
 
 }  // namespace lowlux::vynet::rules

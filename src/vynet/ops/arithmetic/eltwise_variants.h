@@ -9,6 +9,9 @@
 
 namespace lowlux::vynet {
 
+// One value for each channel.
+constexpr bool isSingle(nn::Shape shape) { return shape.size() == Size{1, 1}; }
+
 struct EltwiseJob {
   std::vector<nn::Tensor<const float>> inputs = {};
   nn::Tensor<float> output = {};
