@@ -22,17 +22,17 @@ struct PST_DROVAELTPARAM {
 inline constexpr Result DROVA_ERR_ELT_NULL = 258;
 inline constexpr Result DROVA_ERR_ELT_PARAM = 260;
 
-// There must be one output.
+// There must be one output. Stands for dvEltwise_neon and dvEltwise_c.
 Result dvEltwise(PST_DROVATENSOR inputs, const PST_DROVAELTPARAM& param, PST_DROVATENSOR outputs,
                  Execution how);
 
 // The operations by themselves.
 using EltOperation = Result(PST_DROVATENSOR inputs, PST_DROVAVECT coefficients,
                             const PST_DROVAIMG& out, Execution how);
-EltOperation dvEltProd;
-EltOperation dvEltSum;
-EltOperation dvEltMax;
-EltOperation dvEltChnScale;
-EltOperation dvEltChnAdd;
+EltOperation dvEltProd;      // dvEltProd_neon, dvEltProd_c
+EltOperation dvEltSum;       // dvEltSum_neon, dvEltSum_c
+EltOperation dvEltMax;       // dvEltMax_neon, dvEltMax_c
+EltOperation dvEltChnScale;  // dvEltChnScale_neon, dvEltChnScale_c
+EltOperation dvEltChnAdd;    // dvEltChnAdd_neon, dvEltChnAdd_c
 
 }  // namespace lowlux::drova

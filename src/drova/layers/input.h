@@ -52,7 +52,8 @@ inline constexpr Result kErrResizeU8Null = 610;
 inline constexpr Result kErrResizeU8Size = 612;
 inline constexpr Result kErrMeanNormShape = 868;
 
-// Interleaved pixels are resized to the output's size; planes must have it.
+// Interleaved pixels are resized to the output's size; planes must have it. Stands for
+// dvInpImg_neon and dvInpImg_c.
 Result dvInpImg(const PST_DROVAINPIMGPARAM& param, const PST_DROVAIMG& out, Execution how);
 
 // `pixels` has as many as `out`; its width counts bytes. An unknown code writes nothing and is kOk.
@@ -65,6 +66,7 @@ Result dvResizeImgU8(ConstPlane<u8> src, int channels, Plane<u8> dst);
 // the left and top, and repeats the edge at the right and bottom. The widths count bytes.
 void resizeBytesLinearly(ConstPlane<u8> src, int channels, Plane<u8> dst);
 
+// Stands for dvSubMeanAndNorm_neon and dvSubMeanAndNorm_c.
 Result dvSubMeanAndNorm(const PST_DROVAIMG& map, const MeanAndNorm& values, Execution how);
 
 }  // namespace lowlux::drova

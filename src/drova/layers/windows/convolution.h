@@ -32,13 +32,15 @@ inline constexpr Result kErrConvParam = 4;
 inline constexpr Result kErrConvGlobalSize = 100;
 inline constexpr Result kErrIm2ColNull = 514;
 
-// The layer: checks, then one convolution for each group.
+// The layer: checks, then one convolution for each group. Stands for dvConvGroups_neon and
+// dvConvGroups_c.
 Result dvConvGroups(const PST_DROVAIMG& in, const PST_DROVACONVPARAM& param,
                     const PST_DROVAIMG& out, Execution how);
 Result crvParamCheck(const PST_DROVAIMG& in, const PST_DROVACONVPARAM& param,
                      const PST_DROVAIMG& out);
 
-// Each plane times a kernel of its own size, into a vector of one value for each channel.
+// Each plane times a kernel of its own size, into a vector of one value for each channel. Stands
+// for dvConvGlobal_neon and dvConvGlobal_c.
 Result dvConvGlobal(const PST_DROVAIMG& in, const PST_DROVACONVPARAM& param,
                     const PST_DROVAIMG& out);
 
@@ -58,8 +60,8 @@ Result dvConvTasks_neon(const PST_DROVACONVTASK& task, const PST_DROVACONVPARAM&
 Result dvConvGeneral_neon(const PST_DROVACONVTASK& task, const PST_DROVACONVPARAM& param);
 Result dvConvScalar_c(const PST_DROVACONVTASK& task, const PST_DROVACONVPARAM& param);
 
-// For any stride. Plane (c * iKnlH + ky) * iKnlW + kx of `columns` is what that tap sees of
-// channel c at each position of the output.
+// For any stride. Plane (c * iKnlH + ky) * iKnlW + kx of `columns` is what that tap sees of channel
+// c at each position of the output. Stands for dvIm2Col_neon and dvIm2ColAnyStride_c.
 Result dvIm2Col(nn::ConstTensor<float> in, const PST_DROVACONVPARAM& param,
                 nn::Tensor<float> columns);
 

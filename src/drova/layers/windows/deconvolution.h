@@ -35,6 +35,7 @@ struct PST_DROVADECONVPARAM {
 inline constexpr Result DROVA_ERR_DECONV_MALLOC = 531;
 inline constexpr Result DROVA_ERR_DECONV_PARAM = 532;
 
+// Stands for dvDeconv_neon and dvDeconv_c.
 Result dvDeconv(const PST_DROVAIMG& in, const PST_DROVADECONVPARAM& param, const PST_DROVAIMG& out,
                 Execution how);
 
@@ -49,7 +50,8 @@ Result dvDeconvGroup_neon(const PST_DROVADECONVTASK& task, const PST_DROVADECONV
 Result dvDeconvReorderKernel(const float* weights, nn::WeightOrder order,
                              const nn::KernelCounts& counts, float* dst);
 
-// `dst` is `src` without the pads.
+// `dst` is `src` without the pads. Stands for dvCutBorder_neon and dvCutBorder_c, with a
+// dvCopyPlaneWindow for each channel.
 Result dvCutBorder(nn::ConstTensor<float> src, const PST_DROVAPAD& pad, nn::Tensor<float> dst);
 
 // z = x * y, where a plane of the last two is a row of the matrix and `x` has a row for each of z.
