@@ -20,20 +20,22 @@ constexpr T midpointOf(T a, T b) {
 template <typename T, typename Combine>
 void combineWithMidpoints(CoarseRows<T> coarse, int coarseWidth, const T* base, T* fine, int width,
                           Combine combine) {
-  const auto onColumn = [coarse](int x) { return midpointOf(coarse.upper[x], coarse.lower[x]); };
-  const auto afterColumn = [coarse](int x) {
-    return midpointOf(midpointOf(coarse.upper[x], coarse.upper[x + 1]),
-                      midpointOf(coarse.lower[x], coarse.lower[x + 1]));
-  };
+  const auto [upper, lower] = coarse;
   const int cells = std::min(coarseWidth - 1, width / 2);
+  // Clang extends this promise only to the reads that stand in the loop itself, not in a lambda.
   LOWLUX_INDEPENDENT_ITERATIONS
   for (int x = 0; x < cells; ++x) {
-    const T even = combine(base[2 * x], onColumn(x));
-    const T odd = combine(base[2 * x + 1], afterColumn(x));
+    const T onColumn = midpointOf(upper[x], lower[x]);
+    const T afterColumn =
+        midpointOf(midpointOf(upper[x], upper[x + 1]), midpointOf(lower[x], lower[x + 1]));
+    const T even = combine(base[2 * x], onColumn);
+    const T odd = combine(base[2 * x + 1], afterColumn);
     fine[2 * x] = even;
     fine[2 * x + 1] = odd;
   }
-  for (int x = 2 * cells; x < width; ++x) fine[x] = combine(base[x], onColumn(cells));
+  for (int x = 2 * cells; x < width; ++x) {
+    fine[x] = combine(base[x], midpointOf(upper[cells], lower[cells]));
+  }
 }
 
 // X itself, for some rows of `fine`.
