@@ -109,7 +109,7 @@ TEST(LearnedDetailFilter, MatchesTheObviousForm) {
   weights[232] = 0.9f;
   const auto q8 = [&](int index) { return static_cast<int>(std::lround(weights[index] * 256)); };
 
-  for (const Size size : {Size{6, 9}, {7, 7}, {41, 40}}) {
+  for (const Size size : {Size{6, 9}, {7, 7}, {41, 40}, {259, 8}}) {
     const auto src = randomPlane<u8>(size, 0, 255);
     const auto expected = drawPlane<u8>(size, [&](int x, int y) -> int {
       if (!Rect::at({x - 3, y - 3}, {7, 7}).liesIn(size)) return src.at(x, y);
