@@ -70,6 +70,19 @@ struct Rect {
   friend constexpr bool operator==(const Rect&, const Rect&) = default;
 };
 
+// Whether both sides of `size` are at least those of `smallest`.
+constexpr bool covers(Size size, Size smallest) {
+  return size.width >= smallest.width && size.height >= smallest.height;
+}
+
+// The part of a rectangle that lies in a plane of that size; empty, and perhaps inverted, if none.
+constexpr Rect clippedTo(const Rect& rect, Size size) { return rect.intersected(Rect::of(size)); }
+
+// The 2 * radius + 1 pixels a side around one.
+constexpr Rect squareAround(Point<int> centre, int radius) {
+  return {centre.x - radius, centre.y - radius, centre.x + radius + 1, centre.y + radius + 1};
+}
+
 // The pixels at least `margin` from every edge.
 constexpr Rect interiorOf(Size size, int margin) {
   return {margin, margin, size.width - margin, size.height - margin};

@@ -31,11 +31,7 @@ constexpr Rect clampedInto(const Rect& rect, Size size) {
   return {clampIndex(rect.left, size.width), clampIndex(rect.top, size.height),
           clampEnd(rect.right, size.width), clampEnd(rect.bottom, size.height)};
 }
-constexpr Rect clippedTo(const Rect& rect, Size size) { return rect.intersected(Rect::of(size)); }
 
-constexpr Rect squareAround(MaskPoint centre, int radius) {
-  return {centre.x - radius, centre.y - radius, centre.x + radius + 1, centre.y + radius + 1};
-}
 constexpr bool contains(const Rect& rect, MaskPoint point) {
   return rect.left <= point.x && point.x < rect.right && rect.top <= point.y &&
          point.y < rect.bottom;

@@ -21,14 +21,9 @@ constexpr bool anyNull(Plane<T>... planes) {
   return (!planes.data || ...);
 }
 
-// Whether both sides of `size` are at least those of `smallest`.
-constexpr bool covers(Size size, Size smallest) {
-  return size.width >= smallest.width && size.height >= smallest.height;
-}
-
 // The part of a caller's rectangle that lies in a plane; without one, all of the plane.
 constexpr Rect clippedOrWhole(std::optional<Rect> rect, Size size) {
-  const Rect clipped = rect.value_or(Rect::of(size)).intersected(Rect::of(size));
+  const Rect clipped = clippedTo(rect.value_or(Rect::of(size)), size);
   return clipped.empty() ? Rect{} : clipped;
 }
 

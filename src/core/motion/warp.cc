@@ -220,7 +220,7 @@ Rect warpImage(const ImageRecord& src, const ImageRecord& dst, const MotionModel
 }
 
 void copyImageOutsideRect(ConstPlane<u8> src, Plane<u8> dst, const Rect& rect) {
-  const Rect kept = rect.intersected(Rect::of(dst.size()));
+  const Rect kept = clippedTo(rect, dst.size());
   if (kept.empty()) return copyPlane(src, dst);
   for (const Rect& side : {Rect{0, 0, dst.width, kept.top},  //
                            Rect{0, kept.top, kept.left, kept.bottom},

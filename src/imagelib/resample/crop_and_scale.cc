@@ -84,7 +84,7 @@ Result cropAndScale(MemoryManager* memory, const ImageRecord& src, const ImageRe
   const Size size = sizeOf(src);
   if (dst.u32Format != format || sizeOf(dst) != size) return kInvalidArgument;
 
-  rect = rect.intersected(Rect::of(size));
+  rect = clippedTo(rect, size);
   if (rect == Rect::of(size)) return imageCopy(src, dst);
   if (rect.empty()) return kInvalidArgument;
   rect = trimmedToAspect(rect, size);

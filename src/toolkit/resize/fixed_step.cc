@@ -195,7 +195,7 @@ ImgStatus ImgYuyvDecimate(ConstPlane<u8> src, Plane<u8> y, Plane<u8> u, Plane<u8
   area.left &= ~1;
   area.right = (area.right - 1) | 1;
   for (const auto& [offset, plane] : {std::pair{0, y}, {kYuyvU, u}, {kYuyvV, v}}) {
-    const Rect part = area.intersected(Rect::of(plane.size()));
+    const Rect part = clippedTo(area, plane.size());
     for (int row = part.top; row < part.bottom; ++row) {
       for (int x = part.left; x < part.right; ++x)
         plane.at(x, row) = src.at(8 * x + offset, 2 * row);

@@ -133,7 +133,7 @@ void DenseFlowSetPreset(DenseFlowContext& context, DensePreset preset) {
 void DenseResize(ThreadPool* pool, ConstPlane<u8> src, Plane<u8> dst, int factor) {
   assert(factor == 1 || factor == 2);
   if (factor == 2) return HalfDownReplicate(pool, src, dst);
-  const Rect common = Rect::of(src.size()).intersected(Rect::of(dst.size()));
+  const Rect common = clippedTo(Rect::of(src.size()), dst.size());
   if (!common.empty()) padPlane(src.crop(common), dst, {}, Border::kRepeat);
 }
 
@@ -170,10 +170,9 @@ AlignMatrixArray DenseFramePyramid(const DenseFlowContext& context, MemoryManage
 void MaskHalveOr(ConstPlane<u8> src, Plane<u8> dst) {
   for (int y = 0; y < dst.height; ++y) {
     for (int x = 0; x < dst.width; ++x) {
-      const Rect around = Rect::at({2 * x - 1, 2 * y - 1}, {3, 3});
+      const Rect around = clippedTo(squareAround({2 * x, 2 * y}, 1), src.size());
       u8 any = 0;
-      forEachSample([&](u8 value) { any |= value; },
-                    src.crop(around.intersected(Rect::of(src.size()))));
+      forEachSample([&](u8 value) { any |= value; }, src.crop(around));
       dst.at(x, y) = any ? 255 : 0;
     }
   }

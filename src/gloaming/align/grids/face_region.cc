@@ -25,8 +25,8 @@ int pushedOut(int edge, int limit, int direction, Holds holds) {
 
 void summariseCell(ConstPlane<u8> mask, int cell, CellLabels<12>& fine) {
   const Size size{ceilDiv(mask.width, 12), ceilDiv(mask.height, 12)};
-  const Rect rect = Rect::at({cell % 12 * size.width, cell / 12 * size.height}, size)
-                        .intersected(Rect::of(mask.size()));
+  const Rect rect =
+      clippedTo(Rect::at({cell % 12 * size.width, cell / 12 * size.height}, size), mask.size());
   if (rect.empty()) return;
   int masked = 0, maskedOrFace = 0;
   for (int y = rect.top; y < rect.bottom; ++y) {

@@ -168,7 +168,7 @@ void FillGridRandom(ConstPlane<u8> image, Keypoints& keypoints, int target, Size
   keypoints.Clear();
   for (int i = 0; i < grid.area(); ++i) {
     const Point<int> origin{i % grid.width * cellSize.width, i / grid.width * cellSize.height};
-    const Rect cell = Rect::at(origin, cellSize).intersected(Rect::of(image.size()));
+    const Rect cell = clippedTo(Rect::at(origin, cellSize), image.size());
     RetainBest(cells[i], share);
     keypoints.AppendRange(cells[i]);
     keypoints.AppendRange(FillCellRandom(image, share - cells[i].size(), cell, cursor));

@@ -96,7 +96,7 @@ RoiLocation AlignMatrixLocateRoi(const AlignMatrix<T>& matrix) {
 // Grows the view as far as its buffer reaches; negative margins shrink it.
 template <typename T>
 void AlignMatrixAdjustRoi(AlignMatrix<T>& matrix, const Margins& margins) {
-  matrix.roi = margins.addedTo(matrix.roi).intersected(Rect::of(matrix.whole.size()));
+  matrix.roi = clippedTo(margins.addedTo(matrix.roi), matrix.whole.size());
   if (matrix.empty()) matrix = {};
 }
 
@@ -130,7 +130,7 @@ void AlignMatrixCopyMakeBorder(const AlignMatrix<Source>& src, const AlignMatrix
   // One reflection reaches one element less far than the image is long.
   const Size reach{std::max(filled.width() - 1, 1), std::max(filled.height() - 1, 1)};
   while (filled.size() != padded.size()) {
-    const Rect next = Margins::around(reach).addedTo(filled).intersected(Rect::of(padded.size()));
+    const Rect next = clippedTo(Margins::around(reach).addedTo(filled), padded.size());
     const Point<int> inner{filled.left - next.left, filled.top - next.top};
     extendPlane(padded.crop(next), Rect::at(inner, filled.size()), Border::kMirror);
     filled = next;

@@ -76,7 +76,7 @@ bool fillsSomeNinth(ConstPlane<u8> mask) {
     for (int x = 0; x < mask.width; x += cell.width) {
       int marked = 0;
       forEachSample([&](u8 value) { marked += value != 0; },
-                    mask.crop(Rect::at({x, y}, cell).intersected(Rect::of(mask.size()))));
+                    mask.crop(clippedTo(Rect::at({x, y}, cell), mask.size())));
       if (marked > kLeastShareOfCell * cell.width * cell.height) return true;
     }
   }

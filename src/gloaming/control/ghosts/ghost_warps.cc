@@ -15,8 +15,7 @@ template <typename Visit>
 void forEachCell(Size image, int side, Visit visit) {
   for (int row = 0; row * side < image.height; ++row) {
     for (int column = 0; column * side < image.width; ++column) {
-      visit(column, row,
-            Rect::at({column * side, row * side}, {side, side}).intersected(Rect::of(image)));
+      visit(column, row, clippedTo(Rect::at({column * side, row * side}, {side, side}), image));
     }
   }
 }

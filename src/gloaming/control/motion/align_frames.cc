@@ -83,7 +83,7 @@ Result AlignFrames(const GloamingContext& context, const Burst& burst, ConstPlan
   AlignJobSetGridStep(job, gridStep);
   AlignJobSetGridSize(job, gridSizeFor(burst.size(), gridStep));
   if (mode == kAlignBatch) return runAligner(context, burst, job, RunBatchAligner, alignment);
-  AlignJobSetMeshSize(job, Rect::of(kSmallestWithMesh).liesIn(burst.size()) ? kMeshSize : 1);
+  AlignJobSetMeshSize(job, covers(burst.size(), kSmallestWithMesh) ? kMeshSize : 1);
   return runAligner(context, burst, job, RunPerFrameAligner, alignment);
 }
 

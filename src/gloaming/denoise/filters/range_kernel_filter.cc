@@ -27,8 +27,7 @@ WeightByDifference weightsFor(float strength) {
 
 u8 meanAround(ConstPlane<u8> src, int x, int y, const WeightByDifference& weights) {
   const u8 centre = src.at(x, y);
-  const Rect window = Rect{x - kRadius, y - kRadius, x + kRadius + 1, y + kRadius + 1}.intersected(
-      Rect::of(src.size()));
+  const Rect window = clippedTo(squareAround({x, y}, kRadius), src.size());
   float sum = kExtraCentreWeight * centre;
   float total = kExtraCentreWeight;
   forEachSample(

@@ -137,7 +137,7 @@ void RangeKernels<T>::singleSamples(const Rect& samples, const Rect& neighbours)
   constexpr int kIndexPerLevel = 9;
   const auto meanAt = [&](int x, int y) {
     const int centre = src_.at(x, y);
-    const Rect window = Rect{x - 1, y - 1, x + 2, y + 2}.intersected(neighbours);
+    const Rect window = squareAround({x, y}, 1).intersected(neighbours);
     u32 total = kCentreWeight;
     u32 sum = kCentreWeight * centre;
     for (int j = window.top; j < window.bottom; ++j) {
