@@ -78,6 +78,22 @@ inline float fineLengthOf(MaskPoint offset) {
 // For values that are not negative; the half is added in double precision.
 constexpr int nearest(float value) { return truncateTo<int>(double{value} + 0.5); }
 
+// Which way the chin points, to the nearest quarter turn.
+enum class Chin { kDown, kRight, kUp, kLeft };
+
+// The angles at which it starts to point right, up and left; past 315 it points down again. Steps
+// differ in where they put a face that lies exactly on a diagonal.
+struct ChinAngles {
+  int right = 46;
+  int up = 136;
+  int left = 226;
+};
+
+constexpr Chin chinOf(int angle, ChinAngles from = {}) {
+  if (!within(angle, from.right, 315)) return Chin::kDown;
+  return angle < from.up ? Chin::kRight : angle < from.left ? Chin::kUp : Chin::kLeft;
+}
+
 struct MeanPosition {
   Point<i64> sum;
   i64 count = 0;
@@ -112,6 +128,19 @@ void forEachPixel(const Rect& rect, Visit&& visit) {
 template <typename Visit>
 void forEachPixel(Size size, Visit&& visit) {
   forEachPixel(Rect::of(size), visit);
+}
+
+struct Disc {
+  MaskPoint centre;
+  int radius = 0;
+};
+
+// The same for the pixels of a disc that lie in a plane of that size.
+template <typename Visit>
+void forEachInDisc(Size size, const Disc& disc, Visit visit) {
+  forEachPixel(clippedTo(squareAround(disc.centre, disc.radius), size), [&](MaskPoint pixel) {
+    if (squaredLength(pixel - disc.centre) <= square(disc.radius)) visit(pixel);
+  });
 }
 
 // Whether one of the neighbours, which must all exist, holds another value than the pixel.

@@ -1,5 +1,24 @@
 // Turns face rectangles into a mask that covers the skin of each face and its neck. Everything runs
 // on the calling thread, and no call throws.
+//
+// A capture calls FaceMaskRun with one rectangle and its angle, and no landmarks. A face then takes
+// this road, on a crop in which it is some 50 pixels wide (face/builder.cc has steps 2 to 4):
+//
+//   1. face/face_region, image/resampling   cut out the face with room for hair and neck
+//   2. face/synthesis                       draw what is surely skin, and grow it by its colours
+//   3. cut/graph_cut                        decide every pixel, by its colour and its neighbours
+//   4. face/clean_up                        drop hair strands and patches of background
+//   5. raster/raster                        paste the crop's mask into the caller's
+//
+// The steps are written with records.h (statuses and types), coordinates.h and four toolboxes:
+//
+//   image/    the picture record, its formats and their conversions
+//   colour/   statistics and histograms of the colours under a mask
+//   raster/   working planes: morphology, connected pieces, distances
+//   shapes/   discs, ellipses, polygons, and what each landmark is
+//
+// No capture runs video/ (a second entry, video/video.h, which follows faces through a stream),
+// roi/ (planes with a region of interest), face/editing or face/trimming.
 #pragma once
 
 #include <memory>

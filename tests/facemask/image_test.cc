@@ -13,14 +13,10 @@ Colour colourAt(const MaskImage& image, MaskPoint p) { return image.components()
 
 TEST(ColourKernels, EveryLayoutTakesAColourThereAndBack) {
   const std::pair<BgrToYuvKernel, YuvToBgrKernel> kernels[] = {
-      {MaskBgrToYuv444, MaskYuv444ToBgr},
-      {MaskBgrToYuv444Planar, MaskYuv444PlanarToBgr},
-      {MaskBgrToYuyv, MaskYuyvToBgr},
-      {MaskBgrToNv16, MaskNv16ToBgr},
-      {MaskBgrToI422, {kI422}},
-      {MaskBgrToI420, MaskI420ToBgr},
-      {MaskBgrToNv12, MaskNv12ToBgr},
-      {MaskBgrToNv21, MaskNv21ToBgr},
+      {MaskBgrToYuv444, MaskYuv444ToBgr},      {MaskBgrToYuv444Planar, MaskYuv444PlanarToBgr},
+      {MaskBgrToYuyv, MaskYuyvToBgr},          {MaskBgrToNv16, MaskNv16ToBgr},
+      {MaskBgrToI422, {kI422Layout}},          {MaskBgrToI420, MaskI420ToBgr},
+      {MaskBgrToNv12, MaskNv12ToBgr},          {MaskBgrToNv21, MaskNv21ToBgr},
       {MaskBgrToYuvBlock8, MaskYuvBlock8ToBgr}};
   const auto bgr = drawImage(kBgr, {17, 3}, [](MaskPoint p) {
     return p.x < 10 ? Colour{255, 0, 0} : Colour{0, 255, 0};

@@ -91,6 +91,11 @@ i64 MaskColourBinsSplat(Colour colour, i64 weight, MaskColourBins& bins) {
   return largest;
 }
 
+void addEighths(const MaskColourBins& other, int eighths, MaskColourBins& bins) {
+  for (std::size_t i = 0; i < bins.table.size(); ++i) bins.table[i] += other.table[i] * eighths / 8;
+  bins.level += other.level * eighths / 8;
+}
+
 FaceMaskStatus MaskColourBinsByLabel(const MaskImage& image, ConstMask labels, TwoLabels classes,
                                      MaskColourBins& a, MaskColourBins& b) {
   if (image.format != MaskFormat::kPacked422) return FaceMaskErrBadValue;

@@ -28,6 +28,9 @@ inline void MaskColourBinsFree(MaskColourBins& bins) { bins.table = {}; }
 // of 2.
 i64 MaskColourBinsSplat(Colour colour, i64 weight, MaskColourBins& bins);
 
+// Adds so many eighths of another histogram of the same shape.
+void addEighths(const MaskColourBins& other, int eighths, MaskColourBins& bins);
+
 // The fills clear both tables first. FaceMaskErrBadValue for another format than theirs, a missing
 // table or tables of different shapes. Those without a suffix take packed 4:2:2.
 struct TwoLabels {

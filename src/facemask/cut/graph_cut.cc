@@ -17,7 +17,7 @@ struct Cohesion {
 constexpr Cohesion kRefineCohesion{2250 * kUnit, 450 * kUnit};
 constexpr Cohesion kBandCohesion{150 * kUnit, 50 * kUnit};
 
-// In whole units.
+// What it costs, in whole units, to cut a pixel off from either side.
 struct Ties {
   i64 toFace;
   i64 toBackground;
@@ -129,6 +129,8 @@ FaceMaskStatus MaskGraphCutRefine(MemoryManager* memory, const MaskImage& crop,
   constexpr i64 kSpareNodes = 10;
   constexpr i64 kCertainSkinTie = 100;
   constexpr i64 kUnweightedTie = 50;
+  constexpr i64 kSampleTieOfTriples = 10;
+  constexpr i64 kSampleTieOfPairs = 20;
   if (!distances.data) return FaceMaskErrNull;
   if (!isPacked(crop.format)) return FaceMaskErrFormat;
   const bool triples = hasTriples(crop.format);
@@ -141,7 +143,7 @@ FaceMaskStatus MaskGraphCutRefine(MemoryManager* memory, const MaskImage& crop,
   if (!triples && samples.level == 0) return FaceMaskErrZeroScale;
   MaskColourMoments moments;
   MaskColourStats(crop, mask, moments);
-  const SkinModel model(moments, samples, triples ? 10 : 20);
+  const SkinModel model(moments, samples, triples ? kSampleTieOfTriples : kSampleTieOfPairs);
 
   const i64 pixels = crop.size.area();
   if (pixels + kSpareNodes > FlowGraph::kMaxNodes) return FaceMaskErrGraphTooLarge;

@@ -33,8 +33,9 @@ std::optional<Landmarks16> shortSetOf(FaceMaskLandmarkSet points, Size size) {
 // How far each pixel lies outside the room that the landmarks leave for face and neck.
 FaceMaskStatus measureFromLandmarks(MemoryManager* memory, const Landmarks16& points,
                                     Plane<i32> distances) {
+  constexpr float kSlack = 0.2f;
   ThreePoints oval;
-  if (const auto status = FaceMaskEllipsePoints(points, 0.2f, 0.2f, oval)) return status;
+  if (const auto status = FaceMaskEllipsePoints(points, kSlack, kSlack, oval)) return status;
   const MaskRaster<> room = MaskRasterCreate(memory, distances.size());
   MaskFillDisc(room, FaceMaskChinDisc(points), kFace);
   MaskFillEllipse(room, oval, kFace);
@@ -51,10 +52,12 @@ void synthesizeInYuv(MemoryManager* memory, const MaskImage& crop, const FaceMas
 }
 
 ThreePoints ovalOfFewPoints(FaceMaskLandmarkSet p) {
-  const MaskPoint mouth = midpoint(p[2], p[3]);
-  const MaskPoint down = mouth - midpoint(p[0], p[1]);
-  return {p[0] + down / 4 + (p[0] - p[1]) / 3, advanced(mouth, 1.2, down),
-          p[1] + down / 4 + (p[1] - p[0]) / 3};
+  const MaskPoint left = p[of4::kLeftEye];
+  const MaskPoint right = p[of4::kRightEye];
+  const MaskPoint mouth = midpoint(p[of4::kLeftOfMouth], p[of4::kRightOfMouth]);
+  const MaskPoint down = mouth - midpoint(left, right);
+  return {left + down / 4 + (left - right) / 3, advanced(mouth, 1.2, down),
+          right + down / 4 + (right - left) / 3};
 }
 
 ThreePoints ovalOfRectangle(const Rect& rect, int angle) {
@@ -68,12 +71,16 @@ ThreePoints ovalOfRectangle(const Rect& rect, int angle) {
       {{x, rect.bottom - height / 10}, {rect.right + width / 5, y}, {x, rect.top + height / 10}}};
 }
 
+// Makes the pixels of the face's oval count, a little, as samples of its colours.
 FaceMaskStatus addOval(MemoryManager* memory, const FaceMaskFaceInfo& face,
                        const std::optional<Landmarks16>& shortSet, MaskPlaneView mask) {
   const MaskRaster<> weights = MaskRasterCreate(memory, mask.size());
   if (shortSet) {
+    constexpr float kWiden = 0.008f;
+    constexpr float kLengthen = 0.01f;
     ThreePoints oval;
-    if (const auto status = FaceMaskEllipsePoints(*shortSet, 0.008f, 0.01f, oval)) return status;
+    if (const auto status = FaceMaskEllipsePoints(*shortSet, kWiden, kLengthen, oval))
+      return status;
     MaskFillEllipse(weights, oval, kOvalOfLandmarks);
   } else if (face.points.size() == kFewPoints) {
     MaskFillEllipse(weights, ovalOfFewPoints(face.points), kOvalOfLandmarks);
@@ -86,9 +93,10 @@ FaceMaskStatus addOval(MemoryManager* memory, const FaceMaskFaceInfo& face,
 MaskPoint betweenEyes(const Rect& rect, int angle) {
   constexpr double kDepth = 0.4;
   const auto [x, y] = centreOf(rect);
-  if (within(angle, 45, 134)) return advanced({rect.left, y}, kDepth, {rect.width(), 0});
-  if (within(angle, 135, 224)) return advanced({x, rect.bottom}, -kDepth, {0, rect.height()});
-  if (within(angle, 225, 315)) return advanced({rect.right, y}, -kDepth, {rect.width(), 0});
+  const Chin chin = chinOf(angle, {.right = 45, .up = 135, .left = 225});
+  if (chin == Chin::kRight) return advanced({rect.left, y}, kDepth, {rect.width(), 0});
+  if (chin == Chin::kUp) return advanced({x, rect.bottom}, -kDepth, {0, rect.height()});
+  if (chin == Chin::kLeft) return advanced({rect.right, y}, -kDepth, {rect.width(), 0});
   return advanced({x, rect.top}, kDepth, {0, rect.height()});
 }
 
@@ -102,11 +110,12 @@ Disc discAroundEyes(const FaceMaskFaceInfo& face) {
       return {betweenEyes(face.rect, face.angle),
               truncateTo<int>(0.22 * (face.rect.width() + face.rect.height()))};
     case kFewPoints:
-      return {midpoint(p[0], p[1]), share(0.8, p[1] - p[0])};
+      return {midpoint(p[of4::kLeftEye], p[of4::kRightEye]),
+              share(0.8, p[of4::kRightEye] - p[of4::kLeftEye])};
     case kShortSet:
-      return {(p[0] + p[3] + p[4] + p[7]) / 4, share(0.65, p[12] - p[13])};
+      return {centreOfEyes(p), share(0.65, p[of16::kLeftCheek] - p[of16::kRightCheek])};
     case kFullSet:
-      return {(p[39] + p[45] + p[51] + p[57]) / 4, share(0.6, p[18] - p[0])};
+      return {centreOfEyes(p), share(0.6, p[of95::kRightTemple] - p[of95::kLeftTemple])};
     default:
       return {};
   }

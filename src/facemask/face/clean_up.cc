@@ -11,6 +11,8 @@ namespace {
 
 constexpr int kSlackAbove = 11;
 constexpr int kSlackBeside = 9;
+constexpr int kShortestRunBesideRectangle = 4;
+constexpr int kShortestRunBesideLandmarks = 5;
 
 // Of the three largest pieces that meet the face, the one with most pixels in it. The first piece
 // stands in for those that are missing.
@@ -138,23 +140,30 @@ FaceMaskStatus MaskRemoveThinRunsForFace(ConstMask src, const FaceMaskFaceInfo& 
   const auto clearOutside = [=](int left, int top, int right, int minimum) {
     MaskRemoveThinRunsOutside(dst, {left, std::max(top, 0), right}, minimum);
   };
+  // The head ends as far above the brow as the chin lies below it.
+  const auto clearOutsideHead = [&](int left, int right, int brow, int chin) {
+    clearOutside(p[left].x, 2 * p[brow].y - p[chin].y, p[right].x, kShortestRunBesideLandmarks);
+  };
   if (kind == FaceKind::kRectangle) {
-    clearOutside(face.rect.left, face.rect.top - face.rect.height() / 5, face.rect.right, 4);
+    clearOutside(face.rect.left, face.rect.top - face.rect.height() / 5, face.rect.right,
+                 kShortestRunBesideRectangle);
   } else if (kind == FaceKind::k16Points) {
     if (p.size() < kShortSet) return FaceMaskErrBadValue;
-    clearOutside(p[12].x, 2 * p[2].y - p[14].y, p[13].x, 5);
+    clearOutsideHead(of16::kLeftCheek, of16::kRightCheek, of16::kLeftBrowInner, of16::kChin);
   } else if (kind == FaceKind::k95Points) {
     if (p.size() < kFullSet) return FaceMaskErrBadValue;
-    clearOutside(p[1].x, 2 * p[21].y - p[9].y, p[17].x, 5);
+    clearOutsideHead(of95::kLeftTemple + 1, of95::kRightTemple - 1, of95::kLeftBrowMiddle,
+                     of95::kChin);
   }
   return FaceMaskOk;
 }
 
 MaskPoint FaceMaskRotateToUpright(int angle, Size plane, MaskPoint point) {
   const MaskPoint mirrored{plane.width - 1 - point.x, plane.height - 1 - point.y};
-  if (within(angle, 46, 135)) return {mirrored.y, point.x};
-  if (within(angle, 136, 225)) return mirrored;
-  if (within(angle, 226, 315)) return {point.y, mirrored.x};
+  const Chin chin = chinOf(angle);
+  if (chin == Chin::kRight) return {mirrored.y, point.x};
+  if (chin == Chin::kUp) return mirrored;
+  if (chin == Chin::kLeft) return {point.y, mirrored.x};
   return point;
 }
 

@@ -36,21 +36,26 @@ u8 nearestSample(ConstMask mask, MaskPoint point) {
 
 FaceMaskStatus MaskAddLandmarkBandAndCap(ConstColourPlane colours, MaskPlaneView mask,
                                          const Rect& face, const Landmarks16& points, Rect& box) {
+  using namespace of16;
   constexpr i64 kOne = 4096;
   if (face.empty() || cornersClampedInto(face, colours.size()) != face) return FaceMaskErrBadValue;
-  const int eyeWidth = points[3].x - points[0].x;
-  const int browHeight = points[3].y - points[2].y;
-  const MaskPoint nose = points[15];
-  const MaskPoint chin = points[14];
-  const Rect band =
-      boxOf(std::array{MaskPoint{points[0].x + eyeWidth / 5, points[3].y + browHeight / 3},
-                       MaskPoint{points[7].x - (points[7].x - points[4].x) / 5, nose.y}});
+  const int eyeWidth = points[kLeftEyeInner].x - points[kLeftEyeOuter].x;
+  const int browHeight = points[kLeftEyeInner].y - points[kLeftBrowInner].y;
+  const MaskPoint nose = points[kNose];
+  const MaskPoint chin = points[kChin];
+  const Rect band = boxOf(std::array{
+      MaskPoint{points[kLeftEyeOuter].x + eyeWidth / 5, points[kLeftEyeInner].y + browHeight / 3},
+      MaskPoint{
+          points[kRightEyeOuter].x - (points[kRightEyeOuter].x - points[kRightEyeInner].x) / 5,
+          nose.y}});
   forEachPixel(clippedTo(band, mask.size()), [&](MaskPoint pixel) { at(mask, pixel) = kFace; });
 
-  const int reach = std::abs(std::min(points[13].x - chin.x, chin.x - points[12].x)) - eyeWidth / 6;
+  const int reach =
+      std::abs(std::min(points[kRightCheek].x - chin.x, chin.x - points[kLeftCheek].x)) -
+      eyeWidth / 6;
   const i64 curvature = (nose.y - chin.y) * kOne / (square(reach) + 1);
   box = {chin.x - reach, band.top, chin.x + reach + 1, chin.y};
-  const Rect cap{box.left, points[3].y + browHeight / 2, box.right, box.bottom};
+  const Rect cap{box.left, points[kLeftEyeInner].y + browHeight / 2, box.right, box.bottom};
   forEachPixel(clippedTo(cap, mask.size()), [&](MaskPoint pixel) {
     if ((pixel.y - chin.y) * kOne <= curvature * square(pixel.x - chin.x)) at(mask, pixel) = kFace;
   });

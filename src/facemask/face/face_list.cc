@@ -11,11 +11,13 @@ namespace {
 MaskPoint eyeLine(FaceMaskLandmarkSet p) {
   switch (p.size()) {
     case kFewPoints:
-      return p[1] - p[0];
+      return p[of4::kRightEye] - p[of4::kLeftEye];
     case kShortSet:
-      return midpoint(p[4], p[7]) - midpoint(p[0], p[3]);
+      return midpoint(p[of16::kRightEyeInner], p[of16::kRightEyeOuter]) -
+             midpoint(p[of16::kLeftEyeOuter], p[of16::kLeftEyeInner]);
     case kFullSet:
-      return midpoint(p[51], p[57]) - midpoint(p[39], p[45]);
+      return midpoint(p[of95::kRightEyeInner], p[of95::kRightEyeOuter]) -
+             midpoint(p[of95::kLeftEyeOuter], p[of95::kLeftEyeInner]);
     default:
       return {};
   }

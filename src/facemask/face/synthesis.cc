@@ -29,12 +29,14 @@ std::optional<ThreePoints> lowerFaceOf(FaceMaskLandmarkSet p) {
   };
   switch (p.size()) {
     case kShortSet:
-      return through(p[0], p[14], p[7]);
+      return through(p[of16::kLeftEyeOuter], p[of16::kChin], p[of16::kRightEyeOuter]);
     case kFullSet:
-      return through(p[39], p[9], p[57]);
+      return through(p[of95::kLeftEyeOuter], p[of95::kChin], p[of95::kRightEyeOuter]);
     case kFewPoints: {
-      const MaskPoint mouth = midpoint(p[2], p[3]);
-      return through(p[0], mouth + scaled(mouth - midpoint(p[0], p[1]), 2, 5), p[1]);
+      const MaskPoint left = p[of4::kLeftEye];
+      const MaskPoint right = p[of4::kRightEye];
+      const MaskPoint mouth = midpoint(p[of4::kLeftOfMouth], p[of4::kRightOfMouth]);
+      return through(left, mouth + scaled(mouth - midpoint(left, right), 2, 5), right);
     }
     default:
       return std::nullopt;
@@ -44,8 +46,9 @@ std::optional<ThreePoints> lowerFaceOf(FaceMaskLandmarkSet p) {
 // The middle of the face from the eyes on, ending in a parabola at the chin. Returns its box.
 Rect drawShield(const FaceMaskFaceInfo& face, MaskPlaneView mask) {
   constexpr i64 kOne = 4096;
-  const bool lying = within(face.angle, 46, 134) || within(face.angle, 225, 315);
-  const bool chinFirst = within(face.angle, 135, 315);
+  const Chin towards = chinOf(face.angle, {.up = 135, .left = 225});
+  const bool lying = towards == Chin::kRight || towards == Chin::kLeft;
+  const bool chinFirst = towards == Chin::kUp || towards == Chin::kLeft;
   // From here on y runs along the face's axis.
   const auto turned = [=](const Rect& r) {
     return lying ? Rect{r.top, r.left, r.bottom, r.right} : r;
@@ -105,15 +108,16 @@ Surroundings surroundingsOf(const Rect& box, const FaceMaskFaceInfo& face) {
   const auto [left, top, right, bottom] = box;
   const Size overlap{box.width() / 5, box.height() / 5};
   const Size neck{face.rect.width() * 3 / 5, face.rect.height() * 3 / 5};
-  if (within(face.angle, 46, 135)) {
+  const Chin chin = chinOf(face.angle);
+  if (chin == Chin::kRight) {
     return {{face.rect.left, top, left + overlap.width, bottom},
             {right, top, right + neck.width, bottom}};
   }
-  if (within(face.angle, 136, 225)) {
+  if (chin == Chin::kUp) {
     return {{left, bottom - overlap.height, right, face.rect.bottom},
             {left, top - neck.height, right, top}};
   }
-  if (within(face.angle, 226, 315)) {
+  if (chin == Chin::kLeft) {
     return {{right - overlap.width, top, face.rect.right, bottom},
             {left - neck.width, top, left, bottom}};
   }

@@ -86,7 +86,7 @@ u8 MaskRgbPixelToLuma(u8 red, u8 green, u8 blue) {
 
 void MaskRgbToLuma(const PlaneSet& rgb, const PlaneSet& luma, Size size) {
   const Components in(kTriples, rgb);
-  const Components out(kI444, luma);
+  const Components out(kI444Layout, luma);
   forEachPixel(size, [&](MaskPoint pixel) {
     const auto [red, green, blue] = in.colour(pixel);
     out.sample(0, pixel) = MaskRgbPixelToLuma(red, green, blue);

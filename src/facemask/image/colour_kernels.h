@@ -24,23 +24,23 @@ struct YuvToBgrKernel {
 };
 
 inline constexpr BgrToYuvKernel MaskBgrToYuv444{kTriples};
-inline constexpr BgrToYuvKernel MaskBgrToYuv444Planar{kI444};
-inline constexpr BgrToYuvKernel MaskBgrToYuyv{kYuyv};
-inline constexpr BgrToYuvKernel MaskBgrToNv16{kNv16};
-inline constexpr BgrToYuvKernel MaskBgrToI422{kI422};
-inline constexpr BgrToYuvKernel MaskBgrToI420{kI420};
-inline constexpr BgrToYuvKernel MaskBgrToNv12{kNv12, ChromaMean::kOfExactTerms};
-inline constexpr BgrToYuvKernel MaskBgrToNv21{kNv21, ChromaMean::kOfExactTerms};
-inline constexpr BgrToYuvKernel MaskBgrToYuvBlock8{kBlock8, ChromaMean::kOfExactTerms};
+inline constexpr BgrToYuvKernel MaskBgrToYuv444Planar{kI444Layout};
+inline constexpr BgrToYuvKernel MaskBgrToYuyv{kYuyvLayout};
+inline constexpr BgrToYuvKernel MaskBgrToNv16{kNv16Layout};
+inline constexpr BgrToYuvKernel MaskBgrToI422{kI422Layout};
+inline constexpr BgrToYuvKernel MaskBgrToI420{kI420Layout};
+inline constexpr BgrToYuvKernel MaskBgrToNv12{kNv12Layout, ChromaMean::kOfExactTerms};
+inline constexpr BgrToYuvKernel MaskBgrToNv21{kNv21Layout, ChromaMean::kOfExactTerms};
+inline constexpr BgrToYuvKernel MaskBgrToYuvBlock8{kBlock8Layout, ChromaMean::kOfExactTerms};
 
 inline constexpr YuvToBgrKernel MaskYuv444ToBgr{kTriples};
-inline constexpr YuvToBgrKernel MaskYuv444PlanarToBgr{kI444};
-inline constexpr YuvToBgrKernel MaskYuyvToBgr{kYuyv};
-inline constexpr YuvToBgrKernel MaskNv16ToBgr{kNv16};
-inline constexpr YuvToBgrKernel MaskI420ToBgr{kI420};
-inline constexpr YuvToBgrKernel MaskNv12ToBgr{kNv12};
-inline constexpr YuvToBgrKernel MaskNv21ToBgr{kNv21};
-inline constexpr YuvToBgrKernel MaskYuvBlock8ToBgr{kBlock8};
+inline constexpr YuvToBgrKernel MaskYuv444PlanarToBgr{kI444Layout};
+inline constexpr YuvToBgrKernel MaskYuyvToBgr{kYuyvLayout};
+inline constexpr YuvToBgrKernel MaskNv16ToBgr{kNv16Layout};
+inline constexpr YuvToBgrKernel MaskI420ToBgr{kI420Layout};
+inline constexpr YuvToBgrKernel MaskNv12ToBgr{kNv12Layout};
+inline constexpr YuvToBgrKernel MaskNv21ToBgr{kNv21Layout};
+inline constexpr YuvToBgrKernel MaskYuvBlock8ToBgr{kBlock8Layout};
 
 u8 MaskRgbPixelToLuma(u8 red, u8 green, u8 blue);
 // Red comes first here.

@@ -40,15 +40,16 @@ struct Layout {
   }
 };
 
+// {plane, offset, step} of Y, U and V (or B, G and R), then the two shifts.
 inline constexpr Layout kTriples{{{{0, 0, 3}, {0, 1, 3}, {0, 2, 3}}}, 0, 0};
-inline constexpr Layout kYuyv{{{{0, 0, 2}, {0, 1, 4}, {0, 3, 4}}}, 1, 0};
-inline constexpr Layout kBlock8{{{{0, 0, 16, 3}, {0, 8, 16, 2}, {0, 12, 16, 2}}}, 1, 0};
-inline constexpr Layout kNv21{{{{0, 0, 1}, {1, 1, 2}, {1, 0, 2}}}, 1, 1};
-inline constexpr Layout kNv12{{{{0, 0, 1}, {1, 0, 2}, {1, 1, 2}}}, 1, 1};
-inline constexpr Layout kNv16{{{{0, 0, 1}, {1, 0, 2}, {1, 1, 2}}}, 1, 0};
-inline constexpr Layout kI444{{{{0, 0, 1}, {1, 0, 1}, {2, 0, 1}}}, 0, 0};
-inline constexpr Layout kI422{{{{0, 0, 1}, {1, 0, 1}, {2, 0, 1}}}, 1, 0};
-inline constexpr Layout kI420{{{{0, 0, 1}, {1, 0, 1}, {2, 0, 1}}}, 1, 1};
+inline constexpr Layout kYuyvLayout{{{{0, 0, 2}, {0, 1, 4}, {0, 3, 4}}}, 1, 0};
+inline constexpr Layout kBlock8Layout{{{{0, 0, 16, 3}, {0, 8, 16, 2}, {0, 12, 16, 2}}}, 1, 0};
+inline constexpr Layout kNv21Layout{{{{0, 0, 1}, {1, 1, 2}, {1, 0, 2}}}, 1, 1};
+inline constexpr Layout kNv12Layout{{{{0, 0, 1}, {1, 0, 2}, {1, 1, 2}}}, 1, 1};
+inline constexpr Layout kNv16Layout{{{{0, 0, 1}, {1, 0, 2}, {1, 1, 2}}}, 1, 0};
+inline constexpr Layout kI444Layout{{{{0, 0, 1}, {1, 0, 1}, {2, 0, 1}}}, 0, 0};
+inline constexpr Layout kI422Layout{{{{0, 0, 1}, {1, 0, 1}, {2, 0, 1}}}, 1, 0};
+inline constexpr Layout kI420Layout{{{{0, 0, 1}, {1, 0, 1}, {2, 0, 1}}}, 1, 1};
 
 // A picture's bytes, whatever their layout.
 class Components {

@@ -48,17 +48,17 @@ const Layout* layoutOf(MaskFormat format) {
     case kYuv444:
       return &kTriples;
     case kPacked422:
-      return &kYuyv;
+      return &kYuyvLayout;
     case kVu420:
-      return &kNv21;
+      return &kNv21Layout;
     case kUv420:
-      return &kNv12;
+      return &kNv12Layout;
     case kPlanar420:
-      return &kI420;
+      return &kI420Layout;
     case kSemiPlanar422:
-      return &kNv16;
+      return &kNv16Layout;
     case kPlanar422:
-      return &kI422;
+      return &kI422Layout;
     default:
       return nullptr;
   }

@@ -42,11 +42,11 @@ void sampleComponents(const MaskImage& src, const MaskImage& dst, SamplingGrid g
 
 // Each pair ends up with the chroma that its second pixel has in the source.
 void samplePairs(const MaskImage& src, const MaskImage& dst, const SamplingGrid& grid) {
-  const Size from = kYuyv.completePart(src.size);
+  const Size from = kYuyvLayout.completePart(src.size);
   if (from.area() <= 0) return;
   const Components in = src.components();
   const Components out = dst.components();
-  forEachPixel(kYuyv.completePart(dst.size), [&](MaskPoint pixel) {
+  forEachPixel(kYuyvLayout.completePart(dst.size), [&](MaskPoint pixel) {
     out.setColour(pixel, in.colour(grid.sourceOf(pixel, from)));
   });
 }

@@ -69,6 +69,12 @@ GreyHistogram MaskRasterGreyHistogramMasked(ConstColourPlane bgr, ConstMask mask
   return counts;
 }
 
+i64 facePixelsIn(ConstMask mask, const Rect& rect) {
+  i64 count = 0;
+  forEachPixel(clippedTo(rect, mask.size()), [&](MaskPoint p) { count += at(mask, p) == kFace; });
+  return count;
+}
+
 Rect MaskRasterBoundingBox(ConstMask mask) {
   Rect box{mask.width - 1, mask.height - 1, 0, 0};
   forEachPixel(mask.size(), [&](MaskPoint pixel) {

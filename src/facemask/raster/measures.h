@@ -16,6 +16,9 @@ GreyHistogram MaskRasterGreyHistogram(ConstColourPlane bgr);
 GreyHistogram MaskRasterGreyHistogramMasked(ConstMask grey, ConstMask mask);
 GreyHistogram MaskRasterGreyHistogramMasked(ConstColourPlane bgr, ConstMask mask);
 
+// How many pixels of the rectangle, as far as it lies in the mask, are 255.
+i64 facePixelsIn(ConstMask mask, const Rect& rect);
+
 // The inclusive box of the pixels that are not 0; without any, (width - 1, height - 1, 0, 0).
 Rect MaskRasterBoundingBox(ConstMask mask);
 

@@ -39,21 +39,12 @@ auto overCross(int arm, Pick pick) {
   };
 }
 
-template <typename Visit>
-void forEachInDisc(ConstMask mask, MaskPoint centre, int radius, Visit visit) {
-  forEachPixel(squareAround(centre, radius), [&](MaskPoint pixel) {
-    if (squaredLength(pixel - centre) <= square(radius)) visit(at(mask, pixel));
-  });
-}
-
 // `src` and `dst` may be the same.
 void boxMeans(MemoryManager* memory, ConstMask src, MaskPlaneView dst, int radius) {
   const Rect interior = interiorOf(src.size(), radius);
   if (interior.empty()) return;
   const Window window{radius, radius};
-  const auto mean = [reciprocal = static_cast<i32>(65536 / window.size().area())](i32 sum) {
-    return sum * reciprocal >> 16;
-  };
+  const FixedPointMean<16, false> mean(window);
   const Buffer<u8> means(memory, src.width);
   WindowSums<u8, i32> sums(memory, src, window, interior.top);
   for (int y = interior.top; y < interior.bottom; ++y) {
@@ -125,7 +116,8 @@ void MaskCloseDisc3(MemoryManager* memory, MaskPlaneView mask, u8 value) {
   for (const u8 spreading : {value, u8{0}}) {
     filter.pass([=](ConstMask before, MaskPoint pixel) {
       bool near = false;
-      forEachInDisc(before, pixel, kRadius, [&](u8 other) { near |= other == spreading; });
+      forEachInDisc(before.size(), {pixel, kRadius},
+                    [&](MaskPoint other) { near |= at(before, other) == spreading; });
       return near ? spreading : at(before, pixel);
     });
   }
@@ -139,9 +131,9 @@ void MaskRasterDiscFill(MemoryManager* memory, MaskPlaneView mask, int radius, i
       if (gives(at(before, pixel))) return at(before, pixel);
       i64 sum = 0;
       i64 count = 0;
-      forEachInDisc(before, pixel, radius, [&](u8 other) {
-        if (!gives(other)) return;
-        sum += other;
+      forEachInDisc(before.size(), {pixel, radius}, [&](MaskPoint other) {
+        if (!gives(at(before, other))) return;
+        sum += at(before, other);
         ++count;
       });
       return count > 0 ? sum / count : at(before, pixel);

@@ -43,13 +43,6 @@ class Ellipse {
 };
 
 template <typename Visit>
-void forEachInDisc(Size size, const Disc& disc, Visit visit) {
-  forEachPixel(clippedTo(squareAround(disc.centre, disc.radius), size), [&](MaskPoint pixel) {
-    if (squaredLength(pixel - disc.centre) <= square(disc.radius)) visit(pixel);
-  });
-}
-
-template <typename Visit>
 void forEachInHalf(Size size, const Disc& disc, const ThreePoints& points, Visit visit) {
   const MaskPoint chord = points[2] - points[0];
   const auto sideOf = [&](MaskPoint point) {

@@ -6,11 +6,6 @@
 
 namespace lowlux::facemask {
 
-struct Disc {
-  MaskPoint centre;
-  int radius = 0;
-};
-
 // The first and the last point end one axis, the middle one ends the other. A half shape is the
 // part on the middle point's side, without the line through that point parallel to the chord.
 using ThreePoints = std::array<MaskPoint, 3>;

@@ -1,11 +1,5 @@
 // The layouts of landmark sets, and the shapes that they suggest. Left and right are the picture's,
 // for an upright face.
-//
-//    4 points: the eyes, then the corners of the mouth.
-//   16 points: 0-3 the left eye (corners 0 and 3, brow 1 and 2), 4-7 the right one (corners 4 and
-//              7), 8-11 the mouth, 12 and 13 the cheeks, 14 the chin, 15 the nose.
-//   95 points: 0-18 the contour from left to right, with the chin at 9; eye corners at 39, 45, 51
-//              and 57.
 #pragma once
 
 #include "facemask/shapes/fills.h"
@@ -16,7 +10,57 @@ inline constexpr std::size_t kFewPoints = 4;
 inline constexpr std::size_t kShortSet = 16;
 inline constexpr std::size_t kFullSet = 95;
 
+// Where the points lie in a set of each size, as in points[of16::kChin].
+namespace of4 {
+enum { kLeftEye, kRightEye, kLeftOfMouth, kRightOfMouth };
+}
+
+namespace of16 {
+// An eye has its two corners, with the ends of its brow between them.
+enum {
+  kLeftEyeOuter,
+  kLeftBrowOuter,
+  kLeftBrowInner,
+  kLeftEyeInner,
+  kRightEyeInner,
+  kRightBrowInner,
+  kRightBrowOuter,
+  kRightEyeOuter,
+  kMouth,  // the first of four
+  kLeftCheek = 12,
+  kRightCheek,
+  kChin,
+  kNose,
+};
+}  // namespace of16
+
+namespace of95 {
+// The contour runs from temple to temple.
+enum {
+  kLeftTemple = 0,
+  kLeftCheek = 3,
+  kChin = 9,
+  kRightCheek = 15,
+  kRightTemple = 18,
+  kLeftBrowOuter = 19,
+  kLeftBrowMiddle = 21,
+  kLeftBrowInner = 24,
+  kRightBrowInner = 29,
+  kRightBrowOuter = 34,
+  kLeftEyeOuter = 39,
+  kLeftEyeInner = 45,
+  kRightEyeInner = 51,
+  kRightEyeOuter = 57,
+  kLeftOfNose = 67,
+  kRightOfNose = 70,
+  kMouth = 75,  // the first of its outline
+};
+}  // namespace of95
+
 using Landmarks16 = std::array<MaskPoint, kShortSet>;
+
+// The mean of the eyes' four corners, in a set of 16 or 95 points.
+MaskPoint centreOfEyes(FaceMaskLandmarkSet points);
 
 // Picks the 16 points, and clamps them into a plane of that size.
 Landmarks16 FaceMaskLandmarks16(std::span<const MaskPoint, kFullSet> points, Size size);

@@ -1,6 +1,7 @@
 #include "facemask/shapes/outline.h"
 
 #include "base/plane_ops.h"
+#include "facemask/raster/measures.h"
 
 namespace lowlux::facemask {
 namespace {
@@ -8,13 +9,6 @@ namespace {
 constexpr i64 kOne = 65536;
 constexpr i64 kMostlyBare = 52427;   // 0.8
 constexpr i64 kWellCovered = 58982;  // 0.9
-
-i64 coveredIn(ConstMask coverage, const Rect& rect) {
-  i64 count = 0;
-  forEachPixel(clippedTo(rect, coverage.size()),
-               [&](MaskPoint p) { count += at(coverage, p) == kFace; });
-  return count;
-}
 
 i64 shareOf(i64 pixels, const Rect& rect) {
   return pixels * (kOne / std::max<i64>(rect.size().area(), 1));
@@ -25,7 +19,7 @@ Range coveredColumns(ConstMask coverage) {
   const int width = coverage.width;
   const auto isBare = [&](int x) {
     const Rect strip{x - 1, 0, x + 2, coverage.height};
-    return shareOf(strip.size().area() - coveredIn(coverage, strip), strip) > kMostlyBare;
+    return shareOf(strip.size().area() - facePixelsIn(coverage, strip), strip) > kMostlyBare;
   };
   int left = 1;
   while (left < width / 4 && isBare(left)) ++left;
@@ -38,7 +32,7 @@ int firstCoveredRow(ConstMask coverage, Range columns) {
   int y = 1;
   for (; y < coverage.height / 2; ++y) {
     const Rect strip{columns.begin, y - 1, columns.end + 1, y + 2};
-    if (shareOf(coveredIn(coverage, strip), strip) > kWellCovered) break;
+    if (shareOf(facePixelsIn(coverage, strip), strip) > kWellCovered) break;
   }
   return std::clamp(y, 3 * coverage.height / 10, coverage.height / 2);
 }
@@ -47,7 +41,7 @@ int firstCoveredRow(ConstMask coverage, Range columns) {
 Range refinedColumns(ConstMask coverage, Range columns) {
   const int width = coverage.width;
   const auto isSolid = [&](int x) {
-    return coveredIn(coverage, squareAround({x, coverage.height / 2}, 1)) == 9;
+    return facePixelsIn(coverage, squareAround({x, coverage.height / 2}, 1)) == 9;
   };
   Range solid{width / 2, width / 2};
   while (solid.begin > columns.begin && isSolid(solid.begin)) --solid.begin;

@@ -3,6 +3,7 @@
 #include "facemask/face/builder.h"
 #include "facemask/face/face_region.h"
 #include "facemask/image/resampling.h"
+#include "facemask/raster/measures.h"
 #include "facemask/shapes/landmarks.h"
 #include "facemask/video/landmark_mask.h"
 #include "facemask/video/update.h"
@@ -54,11 +55,7 @@ FaceMaskStatus updateUntilSettled(MemoryManager* memory, const MaskImage& crop,
 
 // Neither tiny nor everything, and mostly in the face's rectangle or on the side of its neck.
 bool isPlausible(ConstMask mask, const FaceMaskFaceInfo& face) {
-  const auto countIn = [&](const Rect& rect) {
-    i64 count = 0;
-    forEachPixel(clippedTo(rect, mask.size()), [&](MaskPoint p) { count += at(mask, p) == kFace; });
-    return count;
-  };
+  const auto countIn = [&](const Rect& rect) { return facePixelsIn(mask, rect); };
   const auto [left, top, right, bottom] = face.rect;
   const i64 total = countIn(Rect::of(mask.size()));
   const i64 inside = countIn({left + 1, top + 1, right, bottom});
@@ -66,10 +63,11 @@ bool isPlausible(ConstMask mask, const FaceMaskFaceInfo& face) {
   const i64 below = countIn({left + 1, bottom + 1, right, mask.height});
   const i64 onLeft = countIn({0, top + 1, left, bottom});
   const i64 onRight = countIn({right + 1, top + 1, mask.width, bottom});
-  const i64 neck = within(face.angle, 46, 135)    ? onRight
-                   : within(face.angle, 136, 224) ? above
-                   : within(face.angle, 225, 315) ? onLeft
-                                                  : below;
+  const Chin chin = chinOf(face.angle, {.left = 225});
+  const i64 neck = chin == Chin::kRight  ? onRight
+                   : chin == Chin::kUp   ? above
+                   : chin == Chin::kLeft ? onLeft
+                                         : below;
   const i64 area = face.rect.size().area();
   return within(total, area / 5, truncateTo<i64>(0.95 * double(mask.size().area()))) &&
          inside >= area / 8 && above + below + onLeft + onRight - neck <= inside;
@@ -94,7 +92,11 @@ FaceMaskStatus learnColours(MemoryManager* memory, const MaskImage& crop, ConstM
 FaceMaskStatus drawFromLandmarks(MemoryManager* memory, const MaskImage& image,
                                  const ListedFace& face, MaskPlaneView plane) {
   constexpr CropRules kRules{.tolerance = kAxisTolerance, .scaleWeight = 10, .minimumScale = 1};
-  constexpr std::array kOutline{0, 3, 6, 9, 12, 15, 18, 34, 29, 24, 19};
+  using namespace of95;
+  // Round the face: the jaw from left to right, then back along the brows.
+  constexpr std::array<int, 11> kOutline{
+      kLeftTemple,  kLeftCheek,      kChin - 3,       kChin,          kChin + 3,     kRightCheek,
+      kRightTemple, kRightBrowOuter, kRightBrowInner, kLeftBrowInner, kLeftBrowOuter};
   CropPlacement place;
   if (const auto status = placeCrop(face.rect, face.angle, image.size, kRules, place))
     return status;

@@ -36,9 +36,4 @@ FaceMaskStatus FaceMaskUpdateForFace(MemoryManager* memory, const MaskImage& cro
   return FaceMaskOk;
 }
 
-void addEighths(const MaskColourBins& other, int eighths, MaskColourBins& bins) {
-  for (std::size_t i = 0; i < bins.table.size(); ++i) bins.table[i] += other.table[i] * eighths / 8;
-  bins.level += other.level * eighths / 8;
-}
-
 }  // namespace lowlux::facemask

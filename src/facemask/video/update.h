@@ -12,7 +12,4 @@ FaceMaskStatus FaceMaskUpdateForFace(MemoryManager* memory, const MaskImage& cro
                                      const FaceMaskFaceInfo& face, ConstMask earlier,
                                      const MaskColourHistogramPairSet& saved, MaskPlaneView mask);
 
-// Adds so many eighths of another histogram of the same shape.
-void addEighths(const MaskColourBins& other, int eighths, MaskColourBins& bins);
-
 }  // namespace lowlux::facemask
