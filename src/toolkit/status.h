@@ -1,5 +1,19 @@
-// The toolkit's operations check null pointers first, then formats and sizes. One that fails has
-// written nothing. None throws, logs or keeps state. The widths of planes count bytes.
+// The toolkit: plain image operations that know nothing of bursts. There is no road through it;
+// each header stands alone, and this one has what they share.
+//
+//   convert/   converters.h lists the pairs of formats, a line each; one loop (converter.cc) reads
+//              a run of pixels, does the colour arithmetic and writes it
+//   resize/    half_pixel.h and fixed_step.h are bilinear, and differ in where they sample;
+//              bicubic.h
+//   rotate/    quarter turns and mirrors
+//   filter/    3 x 3 windows, box means, Gaussians, integrals, differences, affine warps
+//
+// convert_engine.h and resize_engine.h run the same kernels in bands on a task pool. A capture gets
+// here only through drova/mask/, which resizes, turns and converts a frame for its network and
+// grows and shrinks the mask.
+//
+// The operations check null pointers first, then formats and sizes. One that fails has written
+// nothing. None throws, logs or keeps state. The widths of planes count bytes.
 #pragma once
 
 #include <optional>

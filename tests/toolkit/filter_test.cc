@@ -1,10 +1,10 @@
 #include "support/planes.h"
+#include "toolkit/convert/hsl.h"
 #include "toolkit/filter/affine_warp.h"
 #include "toolkit/filter/box_mean.h"
 #include "toolkit/filter/colour_table.h"
 #include "toolkit/filter/differences.h"
 #include "toolkit/filter/gaussian.h"
-#include "toolkit/filter/hsl.h"
 #include "toolkit/filter/integral.h"
 #include "toolkit/filter/neighbourhood.h"
 

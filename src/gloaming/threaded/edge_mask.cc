@@ -4,17 +4,17 @@
 #include <cmath>
 
 #include "gloaming/denoise/filters/local_filters.h"
+#include "kernels/slopes.h"
 
 namespace lowlux::gloaming {
 namespace {
 
-void sobel(ConstPlane<u8> src, Plane<i16> gradient, Point<int> along) {
-  const Point across{along.y, along.x};
-  const auto sample = [&](Point<int> p) { return src.clampedAt(p.x, p.y); };
-  const auto rise = [&](Point<int> p) { return sample(p + along) - sample(p - along); };
-  for (Point<int> p; p.y < src.height; ++p.y) {
-    for (p.x = 0; p.x < src.width; ++p.x) {
-      gradient.at(p.x, p.y) = static_cast<i16>(rise(p - across) + 2 * rise(p) + rise(p + across));
+void sobel(ConstPlane<u8> src, Plane<i16> gradient, i16 Point<i16>::*component) {
+  for (int y = 0; y < src.height; ++y) {
+    for (int x = 0; x < src.width; ++x) {
+      const Point<i16> slope = Sobel::of(src.clampedRow(y - 1), src.row(y), src.clampedRow(y + 1),
+                                         std::max(x - 1, 0), x, std::min(x + 1, src.width - 1));
+      gradient.at(x, y) = slope.*component;
     }
   }
 }
@@ -43,9 +43,9 @@ Result EdgeMaskStage(const StageOptions&, MemoryManager* memory, ThreadPool* poo
   });
 }
 
-void SobelX8(ConstPlane<u8> src, Plane<i16> gradient) { sobel(src, gradient, {1, 0}); }
+void SobelX8(ConstPlane<u8> src, Plane<i16> gradient) { sobel(src, gradient, &Point<i16>::x); }
 
-void SobelY8(ConstPlane<u8> src, Plane<i16> gradient) { sobel(src, gradient, {0, 1}); }
+void SobelY8(ConstPlane<u8> src, Plane<i16> gradient) { sobel(src, gradient, &Point<i16>::y); }
 
 void GradientMagnitude8(ConstPlane<i16> gx, ConstPlane<i16> gy, Plane<u8> dst) {
   mapSamples(

@@ -1,13 +1,8 @@
 #include "toolkit/convert/converter.h"
 
+#include "toolkit/record_planes.h"
+
 namespace lowlux::toolkit {
-namespace {
-
-bool hasPlanesOf(PixelFormat format, const ImageRecord& image) {
-  return std::count(image.ppu8Plane, image.ppu8Plane + layoutOf(format)->planes, nullptr) == 0;
-}
-
-}  // namespace
 
 ImgStatus Converter::operator()(const ImageRecord* src, const ImageRecord* dst, u8 alpha) const {
   const ImgStatus status = check(src, dst);

@@ -1,6 +1,7 @@
 #include "toolkit/convert/nv41.h"
 
 #include "base/plane_ops.h"
+#include "kernels/block_mean.h"
 #include "toolkit/convert/converters.h"
 
 namespace lowlux::toolkit {
@@ -23,14 +24,7 @@ ImgStatus convert(const ImageRecord* src, PixelFormat from, const ImageRecord* d
 }
 
 void reduceChroma(ConstPlane<u8> fine, Plane<u8> coarse) {
-  for (int y = 0; y < coarse.height; ++y) {
-    const u8* upper = fine.row(2 * y);
-    const u8* lower = fine.row(2 * y + 1);
-    for (int x = 0; x < coarse.width; ++x) {
-      const int left = 2 * x - x % 2;
-      coarse.at(x, y) = meanOf(upper[left], upper[left + 2], lower[left], lower[left + 2]);
-    }
-  }
+  blockMeanRows<2, 2>(fine, coarse, {0, coarse.height});
 }
 
 // A fine row half way between two coarse ones. Of the two fine pairs of a coarse pair, the one on

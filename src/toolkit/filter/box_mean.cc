@@ -9,6 +9,9 @@ namespace {
 
 constexpr int kLargestSide = 257;  // the sums along a row have 16 bits
 constexpr int kBands = 16;
+// The fraction bits of the reciprocal of a window's area.
+constexpr int kTruncatedBits = 23;
+constexpr int kRoundedBits = 22;
 
 constexpr int largestOddUpTo(int width) { return (width - 1) | 1; }
 
@@ -23,22 +26,14 @@ void sumAlongRow(const u8* row, int stride, LooseU16* sums, int radius, int widt
   }
 }
 
-// A row is written only when all windows that reach it have taken its sums, so `dst` may be `src`.
-ImgStatus truncatedMean(ConstPlane<u8> src, Plane<u8> dst, int stride, Scratch scratch, int side) {
+// Filters every `stride`-th byte. A row is written only when all windows that reach it have taken
+// its sums, so `dst` may be `src`.
+void slideTruncatedMean(ConstPlane<u8> src, Plane<u8> dst, int stride, Scratch scratch, int side) {
   const int width = src.width / stride;
-  if (!scratch.data()) return ImgErrNull;
-  if (const ImgStatus failure = checkPlanes({4 * stride, 4}, src, dst)) return failure;
-  if (side < 3 || side % 2 == 0 || width % stride != 0) return ImgErrUnsupported;
-  side = std::min(side, largestOddUpTo(width));
-  if (side > kLargestSide) return ImgErrUnsupported;
-  if (const ImgStatus failure = checkScratch(scratch, boxMeanScratchBytes(side, width))) {
-    return failure;
-  }
-
   LooseU32* const sums = takeU32(scratch, width);
   LooseU16* const ring = takeU16(scratch, i64{side} * width);
   MMemSet(sums, 0, width * sizeof(u32));
-  const u32 multiplier = (1 << 23) / (side * side);
+  const u32 multiplier = (1 << kTruncatedBits) / (side * side);
   for (int i = 0; i < src.height + side - 1; ++i) {
     LooseU16* const entering = ring + i % side * width;
     sumAlongRow(src.clampedRow(i - side / 2), stride, entering, side / 2, width);
@@ -46,11 +41,22 @@ ImgStatus truncatedMean(ConstPlane<u8> src, Plane<u8> dst, int stride, Scratch s
     if (i < side - 1) continue;
     const LooseU16* const leaving = ring + (i + 1) % side * width;
     for (int x = 0; x < width; ++x) {
-      dst.at(x * stride, i - (side - 1)) = sums[x] * multiplier >> 23;
+      dst.at(x * stride, i - (side - 1)) = sums[x] * multiplier >> kTruncatedBits;
       sums[x] -= leaving[x];
     }
   }
-  return ImgOk;
+}
+
+ImgStatus truncatedMean(ConstPlane<u8> src, Plane<u8> dst, int stride, Scratch scratch, int side) {
+  const int width = src.width / stride;
+  if (!scratch.data()) return ImgErrNull;
+  if (const ImgStatus failure = checkPlanes({4 * stride, 4}, src, dst)) return failure;
+  if (side < 3 || side % 2 == 0 || width % stride != 0) return ImgErrUnsupported;
+  side = std::min(side, largestOddUpTo(width));
+  if (side > kLargestSide) return ImgErrUnsupported;
+  const ImgStatus status = checkScratch(scratch, boxMeanScratchBytes(side, width));
+  if (status == ImgOk) slideTruncatedMean(src, dst, stride, scratch, side);
+  return status;
 }
 
 template <typename Sample>
@@ -98,14 +104,14 @@ void ImgBoxPrefixSwapRow(u32* prefixes, const u8* entering, const u8* leaving, i
 
 void ImgBoxPrefixOutputRow(u8* out, const u32* prefixes, int width, int radius, u32 multiplier) {
   const auto mean = [=](u32 end, u32 begin) {
-    return (multiplier * (end - begin) + (1 << 21)) >> 22;
+    return (multiplier * (end - begin) + (1 << (kRoundedBits - 1))) >> kRoundedBits;
   };
   mapRow(out, width, mean, prefixes + 2 * radius + 1, prefixes);
 }
 
 void ImgBoxMeanBand(ConstPlane<u8> src, Plane<u8> dst, Range rows, int radius, u32* prefixes) {
   const int side = 2 * radius + 1;
-  const u32 multiplier = (1 << 22) / side / side;
+  const u32 multiplier = (1 << kRoundedBits) / side / side;
   std::fill_n(prefixes, src.width + side, 0);
   for (int y = rows.begin - radius - 1; y < rows.begin + radius; ++y) {
     ImgBoxPrefixAddRow(prefixes, src.clampedRow(y), src.width, radius);

@@ -20,8 +20,10 @@ u8 lookUp(const ImageRecord& image, const ColourTable& table, int x, int y) {
   };
   const int lastPair = std::max(image.i32Width / 2 - 1, 0);  // serves an odd last pixel too
   const int pair = std::min(x / 2, lastPair);
-  return static_cast<u8>(
-      table[(sample(0, x) >> 5) << 10 | (sample(1, pair) >> 3) << 5 | sample(2, pair) >> 3]);
+  const int luma = sample(0, x) / 32;
+  const int first = sample(1, pair) / 8;
+  const int second = sample(2, pair) / 8;
+  return static_cast<u8>(table[(luma * 32 + first) * 32 + second]);
 }
 
 void raise(u8& chroma, int from, i64 gain, i64 most) {

@@ -4,6 +4,7 @@
 
 #include "kernels/border.h"
 #include "kernels/median.h"
+#include "kernels/slopes.h"
 
 namespace lowlux::toolkit {
 namespace {
@@ -70,9 +71,8 @@ ImgStatus ImgMedian3x3(ConstPlane<u8> src, Plane<u8> dst) {
 
 ImgStatus ImgSobel3x3(ConstPlane<u8> src, Plane<u8> dst) {
   return filterInterior(src, dst, [](const u8* above, const u8* row, const u8* below, int x) {
-    const auto down = [=](int column) { return above[column] + 2 * row[column] + below[column]; };
-    const auto along = [=](const u8* line) { return line[x - 1] + 2 * line[x] + line[x + 1]; };
-    return (std::abs(down(x + 1) - down(x - 1)) + std::abs(along(above) - along(below))) >> 1;
+    const Point<i16> slope = Sobel::of(above, row, below, x - 1, x, x + 1);
+    return (std::abs(slope.x) + std::abs(slope.y)) >> 1;
   });
 }
 

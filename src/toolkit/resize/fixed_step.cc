@@ -1,5 +1,6 @@
 #include "toolkit/resize/fixed_step.h"
 
+#include "toolkit/record_planes.h"
 #include "toolkit/resize/sampling.h"
 
 namespace lowlux::toolkit {
@@ -83,12 +84,6 @@ ImgStatus resizeYuyv(Scratch scratch, ConstPlane<u8> src, Plane<u8> y, Samples<u
                 chromaAlong(axes.columns), [&](int row) { return axes.rows(row * rowStep).first; });
   }
   return ImgOk;
-}
-
-Plane<u8> planeAs(PixelFormat format, ImageRecord image, int index) {
-  const FormatLayout layout = *layoutOf(format);
-  return {image.ppu8Plane[index], static_cast<int>(layout.rowBytes(index, image.i32Width)),
-          layout.rows(index, image.i32Height), image.i32Pitch[index]};
 }
 
 }  // namespace

@@ -2,6 +2,7 @@
 
 #include <array>
 
+#include "toolkit/record_planes.h"
 #include "toolkit/resize/sampling.h"
 
 namespace lowlux::toolkit {
@@ -58,31 +59,23 @@ ImgStatus resizePlane(Scratch scratch, ConstPlane<u8> src, Plane<u8> dst, Range 
   return ImgOk;
 }
 
-Plane<u8> firstPlaneOf(const ImageRecord& image) {
-  return {image.ppu8Plane[0], image.i32Width, image.i32Height, image.i32Pitch[0]};
-}
-
-// The two chroma channels of a 4:2:0 image of two or three planes.
-std::array<Samples<u8>, 2> chromaChannelsOf(const ImageRecord& image, int planes) {
+// The two chroma channels of an image read as kNv21 or kI420.
+std::array<Samples<u8>, 2> chromaChannelsOf(const ImageRecord& image, PixelFormat format) {
   const auto channel = [&](int plane, int offset, int stride) {
     const int pitch =
         image.i32Pitch[plane] ? image.i32Pitch[plane] : image.i32Pitch[0] * stride / 2;
     return Samples<u8>{
         image.ppu8Plane[plane] + offset, {image.i32Width / 2, image.i32Height / 2}, pitch, stride};
   };
-  if (planes == 2) return {channel(1, 0, 2), channel(1, 1, 2)};
+  if (format == kNv21) return {channel(1, 0, 2), channel(1, 1, 2)};
   return {channel(1, 0, 1), channel(2, 0, 1)};
 }
 
-ImgStatus resize420(Scratch scratch, const ImageRecord* src, const ImageRecord* dst, int planes,
-                    Range rows, Method method) {
-  for (const ImageRecord* image : {src, dst}) {
-    if (!image || std::count(image->ppu8Plane, image->ppu8Plane + planes, nullptr) > 0) {
-      return ImgErrNull;
-    }
-  }
-  const Plane<u8> from = firstPlaneOf(*src);
-  const Plane<u8> to = firstPlaneOf(*dst);
+ImgStatus resize420(Scratch scratch, const ImageRecord* src, const ImageRecord* dst,
+                    PixelFormat format, Range rows, Method method) {
+  if (!src || !dst || !hasPlanesOf(format, *src) || !hasPlanesOf(format, *dst)) return ImgErrNull;
+  const Plane<u8> from = planeAs(kGray8, *src);
+  const Plane<u8> to = planeAs(kGray8, *dst);
   if (const ImgStatus failure = checkScratch(scratch, halfPixelScratchBytes(to.width))) {
     return failure;
   }
@@ -91,7 +84,7 @@ ImgStatus resize420(Scratch scratch, const ImageRecord* src, const ImageRecord* 
 
   resizeRows(scratch, from, to, rows, method, false);
   for (int i = 0; i < 2; ++i) {
-    pickSamples(chromaChannelsOf(*src, planes)[i], chromaChannelsOf(*dst, planes)[i],
+    pickSamples(chromaChannelsOf(*src, format)[i], chromaChannelsOf(*dst, format)[i],
                 {rows.begin / 2, rows.end / 2}, chromaAlong(HalfPixelAxis{from.width, to.width}),
                 chromaAlong(HalfPixelAxis{from.height, to.height}));
   }
@@ -141,29 +134,30 @@ ImgStatus ImgResizeNv21Nearest(Scratch scratch, const ImageRecord* src, const Im
 }
 
 ImgStatus ImgResizeI420(Scratch scratch, const ImageRecord* src, const ImageRecord* dst) {
-  return resize420(scratch, src, dst, 3, allRowsOf(dst), Method::kBilinear);
+  return resize420(scratch, src, dst, kI420, allRowsOf(dst), Method::kBilinear);
 }
 
 ImgStatus ImgResizePlaneBand(Scratch scratch, const ImageRecord* src, const ImageRecord* dst,
                              Range rows) {
   if (!src || !dst) return ImgErrNull;
-  return resizePlane(scratch, firstPlaneOf(*src), firstPlaneOf(*dst), rows, Method::kBilinear);
+  return resizePlane(scratch, planeAs(kGray8, *src), planeAs(kGray8, *dst), rows,
+                     Method::kBilinear);
 }
 
 ImgStatus ImgResizePlaneNearestBand(Scratch scratch, const ImageRecord* src, const ImageRecord* dst,
                                     Range rows) {
   if (!src || !dst) return ImgErrNull;
-  return resizePlane(scratch, firstPlaneOf(*src), firstPlaneOf(*dst), rows, Method::kNearest);
+  return resizePlane(scratch, planeAs(kGray8, *src), planeAs(kGray8, *dst), rows, Method::kNearest);
 }
 
 ImgStatus ImgResizeNv21Band(Scratch scratch, const ImageRecord* src, const ImageRecord* dst,
                             Range rows) {
-  return resize420(scratch, src, dst, 2, rows, Method::kBilinear);
+  return resize420(scratch, src, dst, kNv21, rows, Method::kBilinear);
 }
 
 ImgStatus ImgResizeNv21NearestBand(Scratch scratch, const ImageRecord* src, const ImageRecord* dst,
                                    Range rows) {
-  return resize420(scratch, src, dst, 2, rows, Method::kNearest);
+  return resize420(scratch, src, dst, kNv21, rows, Method::kNearest);
 }
 
 ImgStatus ImgResizeNv21ToI420(Scratch scratch, ConstPlane<u8> luma, ConstPlane<u8> pairs,

@@ -1,6 +1,7 @@
 #include "toolkit/rotate/rotate.h"
 
 #include "kernels/turn.h"
+#include "toolkit/record_planes.h"
 
 namespace lowlux::toolkit {
 namespace {
@@ -25,8 +26,8 @@ struct Nv21Planes {
 };
 
 Nv21Planes planesOf(const ImageRecord& image, Size size) {
-  return {{image.ppu8Plane[0], size.width, size.height, image.i32Pitch[0]},
-          {image.ppu8Plane[1], size.width & ~1, size.height / 2, image.i32Pitch[1]}};
+  const Size wholePairs{size.width & ~1, size.height};
+  return {planeAs(kNv21, withSize(image, size), 0), planeAs(kNv21, withSize(image, wholePairs), 1)};
 }
 
 template <typename Move>

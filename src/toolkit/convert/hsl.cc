@@ -1,4 +1,4 @@
-#include "toolkit/filter/hsl.h"
+#include "toolkit/convert/hsl.h"
 
 #include "kernels/colour.h"
 
