@@ -114,6 +114,29 @@ TEST(GuidedFilter, PassesGiveTheCovariancesOfWindows) {
   EXPECT_TRUE(samePlanes(own, expected(a, 7), 0.02));
 }
 
+TEST(GuidedFilter, PassesFitAllChannelsOfAnInputAtOnce) {
+  const auto planesOf = []<typename T>(std::initializer_list<T> values) {
+    std::vector<OwnedPlane<T>> planes;
+    for (const T value : values) planes.push_back(flatPlane<T>({5, 3}, value));
+    return planes;
+  };
+  const auto triangle = planesOf({2.f, 1.f, 0.f, 1.f, 0.f, 4.f});
+  const auto inverse = planesOf({0.f, 0.f, 0.f, 0.f, 0.f, 0.f});
+  ASSERT_EQ(GuidedFilterInvert(nullptr, triangle, inverse), kOk);
+  EXPECT_EQ(triangle[0].at(4, 2), 2);
+
+  // The input's channels are the guide's first, twice its second, and its third.
+  const auto covariances = planesOf({2.f, 1.f, 0.f, 2.f, 2.f, 0.f, 0.f, 0.f, 4.f});
+  const auto slopes = planesOf({9.f, 9.f, 9.f, 9.f, 9.f, 9.f, 9.f, 9.f, 9.f});
+  const auto results = planesOf({10.f, 20.f, 30.f});
+  GuidedFilterSolveA(nullptr, covariances, inverse, slopes);
+  GuidedFilterSolveB(nullptr, slopes, planesOf({1.f, 2.f, 3.f}), results);
+  GuidedFilterCombine(nullptr, slopes, planesOf({u8{2}, u8{5}, u8{10}}), results);
+  EXPECT_EQ(results[0].at(4, 2), 11);
+  EXPECT_EQ(results[1].at(4, 2), 26);
+  EXPECT_EQ(results[2].at(4, 2), 37);
+}
+
 TEST(GuidedFilter, ResamplesAboutTheCentresOfSamples) {
   const auto bytes = planeFromRows<u8>({{10, 11, 0, 100, 200}, {12, 13, 0, 100, 200}});
   const auto reduced = flatPlane<u8>({2, 1}, 0);

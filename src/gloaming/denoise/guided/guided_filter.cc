@@ -82,6 +82,10 @@ struct Passes {
   }
 };
 
+PlaneList<float> triangleOf(const GuidedFilterContext& context) {
+  return std::span(context.inverse).first(context.guideChannels * (context.guideChannels + 1) / 2);
+}
+
 void invertCovariances(const Passes& passes, GuidedFilterContext& context, float eps) {
   const int count = context.guideChannels;
   for (int i = 0; i < count; ++i) {
@@ -90,7 +94,7 @@ void invertCovariances(const Passes& passes, GuidedFilterContext& context, float
           passes.covariance(context.guide, i, context.guide, j, i == j ? eps : 0);
     }
   }
-  GuidedFilterInvert(passes.pool, std::span(context.inverse).first(count * (count + 1) / 2));
+  GuidedFilterInvert(passes.pool, triangleOf(context), triangleOf(context));
 }
 
 // Gives the slopes of each window's function, one for each channel of the guide, and turns the
@@ -104,8 +108,8 @@ FloatPlanes fitWindows(const Passes& passes, const GuidedFilterContext& context,
     slopes[c] = {passes.memory, input.mean[k].size()};
   }
   const PlaneList<float> used = std::span(slopes).first(context.guideChannels);
-  GuidedFilterSolveA(passes.pool, covariances, context.inverse, used);
-  GuidedFilterSolveB(passes.pool, used, context.guide.mean, input.mean[k]);
+  GuidedFilterSolveA(passes.pool, covariances, triangleOf(context), used);
+  GuidedFilterSolveB(passes.pool, used, std::span(context.guide.mean).first(used.size()), {&input.mean[k], 1});
   return slopes;
 }
 
@@ -116,7 +120,7 @@ OwnedPlane<float> filterChannel(const Passes& passes, const GuidedFilterContext&
   OwnedPlane<float> result = passes.spread(input.mean[k], input.full[k].size());
   for (int c = 0; c < context.guideChannels; ++c) {
     const OwnedPlane<float> slope = passes.spread(slopes[c], result.size());
-    GuidedFilterCombine(passes.pool, {&slope, 1}, {&context.guide.full[c], 1}, result);
+    GuidedFilterCombine(passes.pool, {&slope, 1}, {&context.guide.full[c], 1}, {&result, 1});
   }
   return result;
 }

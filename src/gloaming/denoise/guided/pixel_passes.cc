@@ -36,13 +36,15 @@ void GuidedFilterInvert3x3(ThreadPool* pool, PlaneList<float> s) {
   });
 }
 
-// sum = step(sum, a[c], b[c]) for one channel after another.
+// sums[k] = step(sums[k], slope of k and c, guide[c]) for one channel c after another.
 template <typename T, typename Step>
-void foldChannels(ThreadPool* pool, PlaneList<float> a, PlaneList<T> b, Plane<float> sums,
-                  Step step) {
-  forRows(pool, sums.height, [&](int y) {
-    for (std::size_t c = 0; c < a.size(); ++c) {
-      mapRow(sums.row(y), sums.width, step, sums.row(y), a[c].row(y), b[c].row(y));
+void foldChannels(ThreadPool* pool, PlaneList<float> slopes, PlaneList<T> guide,
+                  PlaneList<float> sums, Step step) {
+  assert(slopes.size() == sums.size() * guide.size());
+  forRows(pool, sums[0].height, [&](int y) {
+    for (std::size_t i = 0; i < slopes.size(); ++i) {
+      float* const sum = sums[i / guide.size()].row(y);
+      mapRow(sum, sums[0].width, step, sum, slopes[i].row(y), guide[i % guide.size()].row(y));
     }
   });
 }
@@ -94,26 +96,32 @@ void GuidedFilterVarianceEps(ThreadPool* pool, ConstPlane<float> mean, ConstPlan
   mapInBands(pool, dst, formula, moment, mean);
 }
 
-Result GuidedFilterInvert(ThreadPool* pool, PlaneList<float> entries) {
+Result GuidedFilterInvert(ThreadPool* pool, PlaneList<float> entries, PlaneList<float> inverse) {
   if (entries.size() == 1) {
     const auto reciprocal = [](float value) { return 1 / value; };
-    mapInBands(pool, entries[0], reciprocal, entries[0]);
+    mapInBands(pool, inverse[0], reciprocal, entries[0]);
     return kOk;
   }
   if (entries.size() != 6) return kUnsupported;
-  GuidedFilterInvert3x3(pool, entries);
+  for (std::size_t i = 0; i < entries.size(); ++i) {
+    if (inverse[i].data != entries[i].data) copyPlane(entries[i], inverse[i]);
+  }
+  GuidedFilterInvert3x3(pool, inverse);
   return kOk;
 }
 
 void GuidedFilterSolveA(ThreadPool* pool, PlaneList<float> covariances, PlaneList<float> inverse,
                         PlaneList<float> slopes) {
+  const std::size_t guideChannels = inverse.size() == 1 ? 1 : 3;
   const int width = slopes[0].width;
   forRows(pool, slopes[0].height, [&](int y) {
-    for (std::size_t c = 0; c < slopes.size(); ++c) {
-      float* slope = slopes[c].row(y);
+    for (std::size_t i = 0; i < slopes.size(); ++i) {
+      const std::size_t c = i % guideChannels;
+      const PlaneList<float> ofInputChannel = covariances.subspan(i - c, guideChannels);
+      float* const slope = slopes[i].row(y);
       std::fill_n(slope, width, 0.f);
-      for (std::size_t other = 0; other < slopes.size(); ++other) {
-        mapRow(slope, width, kPlusProduct, slope, covariances[other].row(y),
+      for (std::size_t other = 0; other < guideChannels; ++other) {
+        mapRow(slope, width, kPlusProduct, slope, ofInputChannel[other].row(y),
                inverse[kEntryOf[c][other]].row(y));
       }
     }
@@ -121,12 +129,12 @@ void GuidedFilterSolveA(ThreadPool* pool, PlaneList<float> covariances, PlaneLis
 }
 
 void GuidedFilterSolveB(ThreadPool* pool, PlaneList<float> slopes, PlaneList<float> guideMeans,
-                        Plane<float> means) {
+                        PlaneList<float> means) {
   foldChannels(pool, slopes, guideMeans, means, kMinusProduct);
 }
 
 void GuidedFilterCombine(ThreadPool* pool, PlaneList<float> slopes, PlaneList<u8> guide,
-                         Plane<float> intercepts) {
+                         PlaneList<float> intercepts) {
   foldChannels(pool, slopes, guide, intercepts, kPlusProduct);
 }
 

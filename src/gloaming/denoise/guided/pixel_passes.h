@@ -34,20 +34,21 @@ void GuidedFilterCovariance(ThreadPool* pool, ConstPlane<float> meanA, ConstPlan
 void GuidedFilterVarianceEps(ThreadPool* pool, ConstPlane<float> mean, ConstPlane<float> moment,
                              Plane<float> dst, float eps);
 
-// In place, for one variance or the six entries of a triangle; else kUnsupported. A 3 x 3 matrix
-// that is all but singular becomes its adjugate.
-Result GuidedFilterInvert(ThreadPool* pool, PlaneList<float> entries);
+// For one variance or the six entries of a triangle; else kUnsupported. A 3 x 3 matrix that is all
+// but singular becomes its adjugate.
+Result GuidedFilterInvert(ThreadPool* pool, PlaneList<float> entries, PlaneList<float> inverse);
 
-// The other three serve one channel of the input, and their lists go by the guide's channels.
+// In the other three, covariances and slopes come channel by channel of the input, and for each
+// there is one for every channel of the guide.
 
 // slopes = inverse x covariances, into planes of their own.
 void GuidedFilterSolveA(ThreadPool* pool, PlaneList<float> covariances, PlaneList<float> inverse,
                         PlaneList<float> slopes);
 // Turns the input's means into the intercepts: less slopes x guideMeans.
 void GuidedFilterSolveB(ThreadPool* pool, PlaneList<float> slopes, PlaneList<float> guideMeans,
-                        Plane<float> means);
+                        PlaneList<float> means);
 // Turns the intercepts into the result: plus slopes x guide.
 void GuidedFilterCombine(ThreadPool* pool, PlaneList<float> slopes, PlaneList<u8> guide,
-                         Plane<float> intercepts);
+                         PlaneList<float> intercepts);
 
 }  // namespace lowlux::gloaming

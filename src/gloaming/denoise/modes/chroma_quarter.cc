@@ -30,11 +30,13 @@ float centreFactor(Point<int> pixel, Size size) {
 // Where the taps lie at one strength, and what they weigh.
 class Taps {
  public:
-  Taps(MemoryManager* memory, int strength) : step_(std::min(2 * strength / 25 + 1, 4)) {
+  Taps(MemoryManager* memory, ChromaQuarterTuning tuning) : step_(tuning.tapStep) {
+    assert(step_ >= 1);
+    const int strength = std::max(tuning.strength, 0);
     const float scale =
         static_cast<float>(strength <= 50 ? 6 + 0.12 * strength : 12 + 0.24 * (strength - 50));
     radius_ = static_cast<int>(scale / static_cast<float>(step_) * static_cast<float>(step_));
-    fillDistanceTable(memory, scale, static_cast<float>(std::max(0.01 * (25 - strength / 4), 0.0)));
+    fillDistanceTable(memory, scale, static_cast<float>(0.01 * std::clamp(tuning.floorPercent, 0, 100)));
     fillDifferenceTable(0.027f * std::min(0.01f * static_cast<float>(strength), 1.f));
   }
 
@@ -111,9 +113,9 @@ void QuarterDownscale(ThreadPool* pool, const ImageRecord& src, Plane<u8> luma, 
 }
 
 void ChromaQuarterFilter(MemoryManager* memory, ThreadPool* pool, ConstPlane<u8> luma,
-                         ConstPlane<u8> pairs, Plane<u8> dst, int strength) {
+                         ConstPlane<u8> pairs, Plane<u8> dst, ChromaQuarterTuning tuning) {
   const OwnedPlane<u8> halfway(memory, pairs.size());
-  const Taps taps(memory, std::max(strength, 0));
+  const Taps taps(memory, tuning);
   filterAlong(pool, taps, {1, 0}, luma, pairs, halfway);
   filterAlong(pool, taps, {0, 1}, luma, halfway, dst);
 }
@@ -126,7 +128,7 @@ Result ChromaDenoiseQuarter(MemoryManager* memory, ThreadPool* pool, const Image
   const OwnedPlane<u8> luma(memory, quarter);
   const OwnedPlane<u8> pairs(memory, {2 * quarter.width, quarter.height});
   QuarterDownscale(pool, src, luma, pairs);
-  ChromaQuarterFilter(memory, pool, luma, pairs, pairs, strength);
+  ChromaQuarterFilter(memory, pool, luma, pairs, pairs, ChromaQuarterTuning::forStrength(strength));
   ChromaUpsample2xParallel(pool, pairs, chromaOf(dst));
   return kOk;
 }

@@ -2,6 +2,8 @@
 // stops at differences in luma or chroma, and is more lenient towards the corners.
 #pragma once
 
+#include <algorithm>
+
 #include "base/image.h"
 #include "gloaming/denoise/resample/block_resample.h"
 #include "threadpool/thread_pool.h"
@@ -9,17 +11,27 @@
 namespace lowlux::gloaming {
 
 // For NV12 and NV21 images of one size, which may be the same. Writes only the chroma of `dst`, and
-// nothing after a failure. `strength` runs from 5 to 100. kInvalidArgument for an image under 4
-// x 4.
+// nothing after a failure. `strength` runs from 5 to 100. kInvalidArgument for a side under 4.
 [[nodiscard]] Result ChromaDenoiseQuarter(MemoryManager* memory, ThreadPool* pool,
                                           const ImageRecord& src, const ImageRecord& dst,
                                           int strength);
 
-// Its steps. They work on luma and chroma pairs with a quarter of the image's pixels each way.
+struct ChromaQuarterTuning {
+  int strength;
+  int floorPercent;  // what a difference counts for next to the pixel; at the radius it is 100
+  int tapStep;       // at least 1
+
+  // What ChromaDenoiseQuarter uses.
+  static constexpr ChromaQuarterTuning forStrength(int strength) {
+    return {strength, 25 - strength / 4, std::clamp(2 * strength / 25 + 1, 1, 4)};
+  }
+};
+
+// The steps of ChromaDenoiseQuarter. They work on luma and chroma pairs with a quarter of the image's pixels each way.
 void QuarterDownscale(ThreadPool* pool, const ImageRecord& src, Plane<u8> luma, Plane<u8> pairs);
-// `dst` may be `pairs`.
+// ChromaFilterPassH, across, and then ChromaFilterPassV, down. `dst` may be `pairs`.
 void ChromaQuarterFilter(MemoryManager* memory, ThreadPool* pool, ConstPlane<u8> luma,
-                         ConstPlane<u8> pairs, Plane<u8> dst, int strength);
+                         ConstPlane<u8> pairs, Plane<u8> dst, ChromaQuarterTuning tuning);
 inline constexpr auto& ChromaUpsample2xParallel = UpscaleBackParallel;
 
 }  // namespace lowlux::gloaming
