@@ -147,13 +147,22 @@ TEST(GloamingCreate, SaysWhenItGetsNoThreadsAndCanDoWithout) {
   EXPECT_LT(noiseOf(run.frames[1].record, 0, {0, 0, 200, 200}), 3.5);
 }
 
+// A refusal that the run outlasts costs at most the refinement of the chroma.
 TEST(GloamingProcess, LeavesTheFramesAloneWhenMemoryRunsOut) {
-  const auto attempt = [](int refusedRequest) {
+  SmallRun untouched, whole;
+  ASSERT_EQ(whole.into(*makeEngine(), nullptr), kOk);
+  ASSERT_FALSE(sameImages(whole.frames[1].record, untouched.frames[1].record));
+  const auto attempt = [&](int refusedRequest) {
     test::TestMemory memory(refusedRequest);
     SmallRun run;
     const Result result = run.into(*makeEngine(&memory), nullptr);
-    EXPECT_EQ(result, memory.hasRefused() ? kOutOfMemory : kOk);
-    EXPECT_EQ(bool(sameImages(run.frames[1].record, SmallRun().frames[1].record)), result != kOk);
+    const ImageRecord& picture = run.frames[1].record;
+    if (result == kOk) {
+      EXPECT_TRUE(test::samePlanes(lumaOf(picture), lumaOf(whole.frames[1].record)));
+    } else {
+      EXPECT_TRUE(result == kOutOfMemory && memory.hasRefused()) << result;
+      EXPECT_TRUE(sameImages(picture, untouched.frames[1].record));
+    }
     return memory.requests();
   };
   const int requests = attempt(test::TestMemory::kNever);

@@ -5,6 +5,7 @@
 #include "gloaming/control/merge/warp_merge.h"
 #include "gloaming/control/merge/warp_sampling.h"
 #include "gloaming/control/test_frames.h"
+#include "support/test_memory.h"
 
 namespace lowlux::gloaming {
 namespace {
@@ -180,6 +181,24 @@ TEST(RefineMerged, CleansWhereTheMapAndTheRegionSaySo) {
       }
     }
   }
+}
+
+TEST(RefineMerged, KeepsTheMergedChromaWhenThereIsNoMemoryForIt) {
+  constexpr Size kSize{64, 48};
+  const Image merged = noisyImage(kSize, kNv21, 8);
+  const auto refined = [&](test::TestMemory& memory) {
+    Image output = noisyImage(kSize, kNv21, 8);
+    const auto map = test::flatPlane<u8>(quarterOf(kSize), 255);
+    EXPECT_EQ(RefineMerged(&memory, nullptr, merged.record, output.record, map, true, {95, 36}),
+              kOk);
+    return output;
+  };
+  test::TestMemory plenty;
+  const Image whole = refined(plenty);
+  test::TestMemory scarce(plenty.requests() - 1);
+  const Image lumaOnly = refined(scarce);
+  EXPECT_TRUE(samePlanes(lumaOf(lumaOnly.record), lumaOf(whole.record)));
+  EXPECT_TRUE(samePlanes(chromaOf(lumaOnly.record), chromaOf(merged.record)));
 }
 
 }  // namespace

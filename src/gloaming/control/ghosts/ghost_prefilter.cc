@@ -21,11 +21,21 @@ const GhostPrefilter& prefilterAt(int index) {
   return kPrefilters[index > 0 && index < std::ssize(kPrefilters) ? index : 0];
 }
 
+// The ghost maps can do without the smoothing, so a lack of memory here does not cost the picture.
+// The calling thread alone needs less of it than all of a pool's.
 template <typename Filter>
-void filterPlanes(const ImageRecord& src, const ImageRecord& dst, Range planes, bool copyBack,
-                  Filter filter) {
+void filterOrCopy(ThreadPool* pool, Plane<u8> src, Plane<u8> dst, Filter filter) {
+  const auto succeedsOn = [&](ThreadPool* threads) {
+    return reportingOutOfMemory([&] { return filter(threads, src, dst); }) == kOk;
+  };
+  if (!succeedsOn(pool) && !succeedsOn(nullptr)) copyPlane(src, dst);
+}
+
+template <typename Filter>
+void filterPlanes(ThreadPool* pool, const ImageRecord& src, const ImageRecord& dst, Range planes,
+                  bool copyBack, Filter filter) {
   for (int p = planes.begin; p < planes.end; ++p) {
-    filter(planeOf(src, p), planeOf(dst, p));
+    filterOrCopy(pool, planeOf(src, p), planeOf(dst, p), filter);
     if (copyBack) copyPlane(planeOf(dst, p), planeOf(src, p));
   }
 }
@@ -50,20 +60,21 @@ GhostPrefilter ghostPrefilterFor(int lumaIndex, int chromaIndex) {
 void GhostPrefilterMedianStage(MemoryManager* memory, ThreadPool* pool, const ImageRecord& src,
                                const ImageRecord& dst, int size, Range planes, bool copyBack) {
   assert(size == 3 || size == 5 || size == 7);
-  filterPlanes(src, dst, planes, copyBack, [&](Plane<u8> from, Plane<u8> to) {
-    if (size == 7) {
-      SparseCrossMedian7Parallel8(memory, pool, from, to);
-    } else {
-      (size == 3 ? CrossMedian3Parallel8 : CrossMedian5Parallel8)(memory, pool, from, to, 1);
-    }
-  });
+  const auto median = [&](ThreadPool* threads, Plane<u8> from, Plane<u8> to) {
+    if (size == 7) return SparseCrossMedian7Parallel8(memory, threads, from, to);
+    (size == 3 ? CrossMedian3Parallel8 : CrossMedian5Parallel8)(memory, threads, from, to, 1);
+    return kOk;
+  };
+  filterPlanes(pool, src, dst, planes, copyBack, median);
 }
 
 void GhostPrefilterBoxStage(MemoryManager* memory, ThreadPool* pool, const ImageRecord& src,
                             const ImageRecord& dst, int size, Range planes, bool copyBack) {
-  filterPlanes(src, dst, planes, copyBack, [&](Plane<u8> from, Plane<u8> to) {
-    BoxMeanParallel8(memory, pool, from, to, size / 2);
-  });
+  const auto mean = [&](ThreadPool* threads, Plane<u8> from, Plane<u8> to) {
+    BoxMeanParallel8(memory, threads, from, to, size / 2);
+    return kOk;
+  };
+  filterPlanes(pool, src, dst, planes, copyBack, mean);
 }
 
 void GhostPrefilterImage(MemoryManager* memory, ThreadPool* pool, const ImageRecord& image,

@@ -1,5 +1,6 @@
 // Smooths the reduced planar copies that the ghost maps compare, so that noise does not count as a
-// difference: a cross median, then a box mean.
+// difference: a cross median, then a box mean. A stage that finds no memory for a plane leaves it
+// unfiltered, which only makes the maps trust a frame less.
 #pragma once
 
 #include "base/image.h"

@@ -1,5 +1,7 @@
 #include "gloaming/control/merge/refine.h"
 
+#include <tuple>
+
 #include "gloaming/control/burst.h"
 #include "gloaming/control/filters/mask_blend.h"
 #include "gloaming/control/filters/mask_morphology.h"
@@ -31,29 +33,26 @@ OwnedPlane<u8> openMap(MemoryManager* memory, ThreadPool* pool, Plane<u8> map) {
   return weights;
 }
 
-Result denoise8(MemoryManager* memory, ThreadPool* pool, const ImageRecord& src,
-                const ImageRecord& dst, ConstPlane<u8> weights, bool withLuma,
-                RefineAmount amount) {
-  if (withLuma) {
-    const float s = amount.strength;
-    const float strengths[] = {s, s / 2, s / 4, s / 8};
-    if (const Result failure =
-            PyramidDenoiseWeighted(memory, pool, lumaOf(src), lumaOf(dst), weights, 1, strengths)) {
-      return failure;
-    }
+Result denoiseLuma(MemoryManager* memory, ThreadPool* pool, const ImageRecord& src,
+                   const ImageRecord& dst, ConstPlane<u8> weights, float strength) {
+  if (isP010(dst.u32Format)) {
+    return MultiScaleBilateral10(memory, pool, planeOf<u16>(src, 0), planeOf<u16>(dst, 0), {},
+                                 truncateTo<int>(strength), true, 4);
   }
-  return RefineChroma8(memory, pool, chromaOf(src), weights, chromaOf(dst), 2, amount.chromaSigma);
+  const float strengths[] = {strength, strength / 2, strength / 4, strength / 8};
+  return PyramidDenoiseWeighted(memory, pool, lumaOf(src), lumaOf(dst), weights, 1, strengths);
 }
 
-Result denoise10(MemoryManager* memory, ThreadPool* pool, const ImageRecord& src,
-                 const ImageRecord& dst, ConstPlane<u8> weights, RefineAmount amount) {
-  if (const Result failure =
-          MultiScaleBilateral10(memory, pool, planeOf<u16>(src, 0), planeOf<u16>(dst, 0), {},
-                                truncateTo<int>(amount.strength), true, 4)) {
-    return failure;
-  }
-  return RefineChroma10(memory, pool, planeOf<u16>(src, 1), weights, planeOf<u16>(dst, 1), 2,
-                        amount.chromaSigma);
+// One that fails has written nothing, and the merged chroma is good enough for a picture.
+void tryToDenoiseChroma(MemoryManager* memory, ThreadPool* pool, const ImageRecord& src,
+                        const ImageRecord& dst, ConstPlane<u8> weights, float sigma) {
+  std::ignore = reportingOutOfMemory([&] {
+    if (isP010(dst.u32Format)) {
+      return RefineChroma10(memory, pool, planeOf<u16>(src, 1), weights, planeOf<u16>(dst, 1), 2,
+                            sigma);
+    }
+    return RefineChroma8(memory, pool, chromaOf(src), weights, chromaOf(dst), 2, sigma);
+  });
 }
 
 Rect grownInside(const Rect& region, Size size) {
@@ -93,11 +92,12 @@ Result RefineMerged(MemoryManager* memory, ThreadPool* pool, const ImageRecord& 
                     RefineAmount amount) {
   const OwnedPlane<u8> weights = openMap(memory, pool, combinedMap);
   const bool isDeep = isP010(output.u32Format);
-  if (const Result failure =
-          isDeep ? denoise10(memory, pool, merged, output, weights, amount)
-                 : denoise8(memory, pool, merged, output, weights, withLuma, amount)) {
-    return failure;
+  if (isDeep || withLuma) {
+    if (const Result failure = denoiseLuma(memory, pool, merged, output, weights, amount.strength)) {
+      return failure;
+    }
   }
+  tryToDenoiseChroma(memory, pool, merged, output, weights, amount.chromaSigma);
   (isDeep ? MaskBlend10 : MaskBlend8)(pool, merged, output, combinedMap, output,
                                       {.luma = true, .chroma = true});
   return kOk;

@@ -13,7 +13,7 @@ struct RefineAmount {
 
 // `output` comes in as a copy of `merged`, and takes the denoised picture in proportion to the
 // quarter-size `combinedMap`. Specks under three samples wide are cleared from that map first.
-// 8-bit luma is denoised only `withLuma`.
+// 8-bit luma is denoised only `withLuma`. Chroma for which there is no memory stays as merged.
 [[nodiscard]] Result RefineMerged(MemoryManager* memory, ThreadPool* pool,
                                   const ImageRecord& merged, const ImageRecord& output,
                                   Plane<u8> combinedMap, bool withLuma, RefineAmount amount);
