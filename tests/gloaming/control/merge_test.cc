@@ -73,7 +73,9 @@ int plainMerge(const Burst& burst, const std::vector<OwnedPlane<int>>& planes,
         mix += share * planes[i].at(((at.x / 256 + dx) << plane) + (x & plane), at.y / 256 + dy);
       }
     }
-    const u32 weight = maps[i].clampedRow(pixel.y / 4)[std::min(x / 4, maps[i].width - 1)];
+    const auto blockOf = [step](int p) { return p / step * step / 4 + p % step / 4; };
+    const u32 weight =
+        maps[i].clampedRow(blockOf(pixel.y))[std::min(blockOf(x), maps[i].width - 1)];
     if (weight < 63) continue;
     sum += weight * ((mix + (32768 >> fractionBits)) >> (16 - fractionBits));
     weights += weight;
@@ -85,7 +87,7 @@ TEST(WarpMerge, MatchesThePlainFormOnShakenAndFoldedGrids) {
   const OwnedThreadPool pool = ThreadPool_Create(2);
   for (const PixelFormat format : {kNv21, kP010Lsb}) {
     for (const auto& [size, step] :
-         {std::pair{Size{96, 64}, 16}, {{114, 92}, 16}, {{50, 46}, 12}}) {
+         {std::pair{Size{96, 64}, 16}, {{114, 92}, 16}, {{50, 46}, 12}, {{50, 46}, 6}}) {
       std::vector<Image> frames;
       std::vector<OwnedPlane<u8>> maps;
       MotionGridSet grids;

@@ -279,7 +279,7 @@ void WarpMergeRows(const Burst& burst, std::span<const OwnedPlane<u8>> ghostMaps
                    const MotionGridSet& grids, const ImageRecord& output, Range gridRows) {
   assert(burst.count() <= kGloamingMaxFrames);
   const int step = grids.step;
-  assert(step > 0 && step <= kSide && step % kBlock == 0);
+  assert(step > 0 && step <= kSide && step % 2 == 0);
   const Rect whole = Rect::of(sizeOf(output));
   CellMerger<T> merger(burst, ghostMaps, grids, output);
   for (int row = gridRows.begin; row < gridRows.end && row * step < whole.bottom; ++row) {

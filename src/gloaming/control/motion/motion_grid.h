@@ -47,7 +47,7 @@ struct MotionGrid {
 
 struct MotionGridSet {
   std::vector<MotionGrid> frames;  // the reference's is empty
-  int step = kGridStep;            // a multiple of 4
+  int step = kGridStep;            // even; for ghost maps and coverage a multiple of 4
   bool done = false;               // whether an aligner has filled them
 };
 
