@@ -38,7 +38,7 @@ Plane<T> planeOf(const ImageRecord& image, int index) {
 inline Plane<u8> lumaOf(const ImageRecord& image) { return planeOf(image, 0); }
 inline Plane<u8> chromaOf(const ImageRecord& image) { return planeOf(image, 1); }
 
-// A plane as a grey image.
+// A plane as a grey image: PlaneRecordAsImage.
 constexpr ImageRecord grayImageOf(Plane<u8> plane) {
   return {kGray8, plane.width, plane.height, {plane.data}, {plane.pitch}};
 }

@@ -14,8 +14,11 @@ inline constexpr int kLineRadius = 4;
 using FourLines = std::array<LinePlanes, kLineSteps.size()>;
 
 // For each of kLineSteps, the guide's line weight and the mean of the values. Values and guide stay
-// within +-3640. With a noise variance that is not a number, every line is flat. For the pairs of
-// types that are named below, and for i16 as its own guide.
+// within +-3640. With a noise variance that is not a number, every line is flat. By the types:
+//
+//   values   guide u8                guide u16                their own guide
+//   i16      DirectionalStats8Bands  DirectionalStats10Bands  DirectionalStatsSelfBands
+//   u8       LevelStats8Bands        LevelStats10Bands        LevelStatsSelfBands
 template <typename Value, typename Guide>
 void DirectionalStatsBands(const StageContext& context, ConstPlane<Value> values,
                            ConstPlane<Guide> guide, float noiseVariance, const FourLines& lines);

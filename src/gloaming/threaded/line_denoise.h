@@ -26,7 +26,8 @@ template <typename Value, typename Guide>
 inline constexpr auto& LevelDenoise8 = denoiseAlongLines<u8, u8>;
 inline constexpr auto& LevelDenoise10 = denoiseAlongLines<u8, u16>;
 
-// The body of the detail stage: signed detail, and WeightedBlendBands.
+// The body of the detail stage (DetailDenoiseMain8, DetailDenoiseMain10): signed detail, and
+// WeightedBlendBands.
 inline constexpr auto& DetailDenoise8 = denoiseAlongLines<i16, u8>;
 inline constexpr auto& DetailDenoise10 = denoiseAlongLines<i16, u16>;
 inline constexpr auto& DetailDenoise10B = DetailDenoise10;

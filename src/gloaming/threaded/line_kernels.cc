@@ -7,8 +7,8 @@ namespace lowlux::gloaming {
 namespace {
 
 constexpr int kTapReach = 2;
-constexpr float kLineNoise =
-    15.0f * 5 * 5;  // a variance of 15, scaled as the spread of five samples
+// A variance of 15, scaled as the spread of five samples.
+constexpr float kLineNoise = 15.0f * 5 * 5;
 
 // The rows whose sample x is the tap of pixel (first.x + x, first.y).
 template <typename T>

@@ -28,7 +28,7 @@ struct DenseFlowContext {
 enum class DensePreset { kFullSize = 0, kQuarterSize = 1, kHalfSize = 2 };
 
 inline void DenseFlowContextInit(DenseFlowContext& context) { context = {}; }
-// After either of these the context keeps its settings and has to be set up anew.
+// After either of these the context has to be set up anew.
 void DenseFlowSetPreset(DenseFlowContext& context, DensePreset preset);
 inline void DenseFlowRelease(DenseFlowContext& context) { context.levels.clear(); }
 

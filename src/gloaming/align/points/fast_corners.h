@@ -12,7 +12,8 @@ namespace lowlux::gloaming::align {
 int FastScore(ConstPlane<u8> image, int x, int y);
 
 // The corners in reading order. With `suppress`, only those whose score, which is then their
-// response, is above that of the eight pixels around them.
+// response, is above that of the eight pixels around them. Neighbours that tie both go, so a drawn
+// picture of flat areas without any noise may have no corners at all.
 Keypoints DetectFast(int threshold, bool suppress, ThreadPool* pool, ConstPlane<u8> image);
 // The same for the corners in some of the rows.
 Keypoints FastRows(int threshold, bool suppress, ConstPlane<u8> image, Range rows);

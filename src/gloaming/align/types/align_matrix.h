@@ -25,6 +25,7 @@ struct AlignMatrix {
 };
 
 using GrayMatrix = AlignMatrix<const u8>;
+// A copy views the same pixels, so assignment is AlignMatrixArrayAssignViews.
 using AlignMatrixArray = CowArray<GrayMatrix>;
 
 struct Margins {

@@ -93,7 +93,8 @@ Result RefineMerged(MemoryManager* memory, ThreadPool* pool, const ImageRecord& 
   const OwnedPlane<u8> weights = openMap(memory, pool, combinedMap);
   const bool isDeep = isP010(output.u32Format);
   if (isDeep || withLuma) {
-    if (const Result failure = denoiseLuma(memory, pool, merged, output, weights, amount.strength)) {
+    if (const Result failure =
+            denoiseLuma(memory, pool, merged, output, weights, amount.strength)) {
       return failure;
     }
   }

@@ -9,7 +9,8 @@ namespace lowlux::gloaming {
 
 // From lines of nine pixels: how much structure `guide` has around each pixel, 0 to 128, and
 // `level` smoothed along the guide's calm lines. The outer four rows and columns are not written,
-// and the next four are no good.
+// and the next four are no good. Both passes take planes, and so are DetailFilterPassAPlanes and
+// DetailFilterPassBPlanes too.
 void DetailFilterPassA(MemoryManager* memory, ThreadPool* pool, ConstPlane<u8> level,
                        ConstPlane<u8> guide, Plane<u8> structure, Plane<u8> smoothed,
                        float strength);

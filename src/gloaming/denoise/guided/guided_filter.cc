@@ -109,7 +109,8 @@ FloatPlanes fitWindows(const Passes& passes, const GuidedFilterContext& context,
   }
   const PlaneList<float> used = std::span(slopes).first(context.guideChannels);
   GuidedFilterSolveA(passes.pool, covariances, triangleOf(context), used);
-  GuidedFilterSolveB(passes.pool, used, std::span(context.guide.mean).first(used.size()), {&input.mean[k], 1});
+  GuidedFilterSolveB(passes.pool, used, std::span(context.guide.mean).first(used.size()),
+                     {&input.mean[k], 1});
   return slopes;
 }
 

@@ -7,7 +7,8 @@
 
 namespace lowlux::gloaming {
 
-// The mean of a square of 2 x radius + 1, into another plane of the same size.
+// The mean of a square of 2 x radius + 1, into another plane of the same size. The three are
+// GuidedFilterBoxMeanU8, GuidedFilterBoxMeanU16 and GuidedFilterBoxMeanF32.
 void GuidedFilterBoxMean(MemoryManager* memory, ThreadPool* pool, ConstPlane<u8> src,
                          Plane<float> dst, int radius);
 void GuidedFilterBoxMean(MemoryManager* memory, ThreadPool* pool, ConstPlane<u16> src,
@@ -15,7 +16,8 @@ void GuidedFilterBoxMean(MemoryManager* memory, ThreadPool* pool, ConstPlane<u16
 void GuidedFilterBoxMean(MemoryManager* memory, ThreadPool* pool, ConstPlane<float> src,
                          Plane<float> dst, int radius);
 
-// Bilinear, between planes whose outer edges coincide; bytes with weights in 128ths.
+// Bilinear, between planes whose outer edges coincide; bytes with weights in 128ths. Each call
+// makes its own table of positions (GuidedFilterDownsampleTable, GuidedFilterUpsampleTable).
 void GuidedFilterDownsample(MemoryManager* memory, ThreadPool* pool, ConstPlane<u8> src,
                             Plane<u8> dst);
 void GuidedFilterUpsample(MemoryManager* memory, ThreadPool* pool, ConstPlane<float> src,

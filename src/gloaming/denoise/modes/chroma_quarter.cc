@@ -36,7 +36,8 @@ class Taps {
     const float scale =
         static_cast<float>(strength <= 50 ? 6 + 0.12 * strength : 12 + 0.24 * (strength - 50));
     radius_ = static_cast<int>(scale / static_cast<float>(step_) * static_cast<float>(step_));
-    fillDistanceTable(memory, scale, static_cast<float>(0.01 * std::clamp(tuning.floorPercent, 0, 100)));
+    fillDistanceTable(memory, scale,
+                      static_cast<float>(0.01 * std::clamp(tuning.floorPercent, 0, 100)));
     fillDifferenceTable(0.027f * std::min(0.01f * static_cast<float>(strength), 1.f));
   }
 

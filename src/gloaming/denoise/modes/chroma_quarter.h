@@ -27,7 +27,8 @@ struct ChromaQuarterTuning {
   }
 };
 
-// The steps of ChromaDenoiseQuarter. They work on luma and chroma pairs with a quarter of the image's pixels each way.
+// The steps of ChromaDenoiseQuarter. They work on luma and chroma pairs with a quarter of the
+// image's pixels each way.
 void QuarterDownscale(ThreadPool* pool, const ImageRecord& src, Plane<u8> luma, Plane<u8> pairs);
 // ChromaFilterPassH, across, and then ChromaFilterPassV, down. `dst` may be `pairs`.
 void ChromaQuarterFilter(MemoryManager* memory, ThreadPool* pool, ConstPlane<u8> luma,

@@ -15,7 +15,7 @@ struct LevelBoost {
   int limit;  // the most that is added, in levels
 };
 
-// What cleans the detail before it is added.
+// What cleans the detail before it is added: PyramidLevelsRangePath or PyramidLevelsWeightPath.
 enum class DetailPath {
   kRange = 0,   // RangeWeightedLevelFilter, at half the strength for each coarser level
   kWeight = 1,  // DetailFilterPassA and B
@@ -29,7 +29,8 @@ enum class DetailPath {
                                         std::span<const LevelBoost> levels, int rangeStrength,
                                         DetailPath path);
 
-// A plane less its 5 x 5 binomial mean, into another plane; a difference of one level is none.
+// A plane less its 5 x 5 binomial mean, into another plane; a difference of one level is none. The
+// threaded pipeline knows it as Blur14641Parallel.
 void DetailLayer14641Parallel(ThreadPool* pool, ConstPlane<u8> src, Plane<u8> detail);
 
 // `out` may be `base`.

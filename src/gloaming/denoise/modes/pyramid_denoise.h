@@ -19,7 +19,9 @@
 
 namespace lowlux::gloaming {
 
-// What filters the reduced levels, and what the full size.
+// What filters the reduced levels, and what the full size. The first mode is
+// PyramidDenoiseSelfGuided or PyramidDenoiseGuided; the others are PyramidDenoiseGuidedRange,
+// PyramidDenoiseGuidedDirectional, PyramidDenoiseDirectional and PyramidDenoiseRangeKernel.
 enum class PyramidMode : u32 {
   kLineBlend = 0,          // DetailFilterPassA and B; the half size's findings, enlarged
   kGuidedRange = 1,        // the same; RangeWeightedLevelFilter5x5 at ten times the strength
@@ -38,7 +40,8 @@ enum class PyramidMode : u32 {
 
 // With RangeWeightedLevelFilter at every level, whose stars reach `window` pixels, which is 1 to 3.
 // `weight` has a byte for every 4 x 4 pixels (see blockFactor); none, {}, is the same as 64
-// everywhere and cheaper. `dst` may be `src`.
+// everywhere and cheaper (PyramidDenoiseWeightedPlain against PyramidDenoiseWeightedMap). `dst` may
+// be `src`.
 [[nodiscard]] Result PyramidDenoiseWeighted(MemoryManager* memory, ThreadPool* pool,
                                             ConstPlane<u8> src, Plane<u8> dst,
                                             ConstPlane<u8> weight, int window,

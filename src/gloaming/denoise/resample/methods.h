@@ -26,6 +26,7 @@ enum class ResampleMethod {
 
 Result MultiScaleDownPass(MultiScaleJob job, ConstPlane<u8> src, Plane<u8> dst,
                           ResampleMethod method);
+// The threaded pipeline knows it as MultiScaleLevelDriver.
 Result MultiScaleDownPass10(MultiScaleJob job, ConstPlane<u16> src, Plane<u16> dst,
                             ResampleMethod method);
 void MultiScaleUpPass(MultiScaleJob job, ConstPlane<u8> coarse, Plane<u8> fine,
