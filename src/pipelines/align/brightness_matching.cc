@@ -36,19 +36,25 @@ void takeHighlightsFromReference(const Capture& capture, const Frame& frame) {
                      capture.traits.transfer);
 }
 
+void matchFrame(Capture& capture, Frame& frame, std::optional<Image>& scratch) {
+  alignFrame(capture, frame, scratch);
+  if (&frame == capture.belowReference()) takeHighlightsFromReference(capture, frame);
+  frame.work = prepareFrameChroma(capture.memory, frame.image);
+  frame.mappedLuma = withMatchedBrightness(capture.memory, frame.work.luma, frame);
+}
+
 }  // namespace
 
 void matchBrightness(Capture& capture) {
   std::optional<Image> scratch;
   // From the top, so that the reference is in place before the frame below needs it.
-  for (int i = capture.activeCount() - 1; i >= 0; --i) {
-    Frame& frame = capture.frames[i];
-    alignFrame(capture, frame, scratch);
-    if (&frame == capture.belowReference()) takeHighlightsFromReference(capture, frame);
-    frame.work = prepareFrameChroma(capture.memory, frame.image);
-    frame.mappedLuma = withMatchedBrightness(capture.memory, frame.work.luma, frame);
-  }
+  for (int i = capture.activeCount() - 1; i >= 0; --i) matchFrame(capture, capture.frames[i], scratch);
   for (Frame& frame : capture.frames) frame.sampledLuma = {};
+}
+
+void matchBrightness(Capture& capture, int selector) {
+  std::optional<Image> scratch;
+  matchFrame(capture, capture.frames[selector], scratch);
 }
 
 }  // namespace lowlux

@@ -5,7 +5,11 @@
 namespace lowlux {
 
 // Aligns the full-size frames in place, carries the reference's clean highlights into the frame
-// below it, and reduces every frame to work size.
+// below it, and reduces every frame to work size: warpFrameJob, blendReferenceRows and
+// rebuildFrameImagesJob, one frame after the other.
 void matchBrightness(Capture& capture);
+
+// The same for frame `selector` alone. The frame below the reference needs the reference aligned.
+void matchBrightness(Capture& capture, int selector);
 
 }  // namespace lowlux

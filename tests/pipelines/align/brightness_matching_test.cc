@@ -29,6 +29,9 @@ TEST(BrightnessMatching, AlignsReducesAndCrops) {
   moved.model = {.A = {1, 0, 0, 1.002}, .t = {40.5 / 8, -2}};
   for (int v = 0; v < 256; ++v) moved.lut[v] = 255 - v;
   fillPlane(chromaOf(moved.image).crop({640, 0, 1280, 360}), 60);
+  matchBrightness(capture, 2);
+  EXPECT_FALSE(capture.frames[2].mappedLuma.empty());
+  EXPECT_TRUE(moved.mappedLuma.empty());
   matchBrightness(capture);
 
   const Rect crop = capture.cropRect;
