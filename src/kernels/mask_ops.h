@@ -25,7 +25,7 @@ inline void uniteMask(Plane<u8> mask, ConstPlane<u8> other) {
       mask, [](u8 a, u8 b) { return std::max(a, b); }, mask, other);
 }
 
-// Rounds up, so that a full mask becomes the full weight, 128.
+// Halves the values, not the size. Rounds up, so that a full mask becomes the full weight, 128.
 inline void halvePlane(Plane<u8> mask) {
   mapSamples(
       mask, [](u8 a) { return (a + 1) >> 1; }, mask);

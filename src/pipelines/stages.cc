@@ -34,19 +34,26 @@ void saturateColours(Capture& capture) {
 }
 
 constexpr Stage kStages[] = {
+    // prepareFrames, once the Capture has sorted and rounded them
     {"merge the reference group", mergeReferenceGroup},
     {"register the frames", plain<registerFrames>},
     {"motion mask", plain<buildMotionMask>},
+
     {"neural mask", plain<computeNeuralMask>},
     {"align and match brightness", plain<matchBrightness>},
+
+    // buildMasks
     {"colour mask", plain<buildColourMask>},
     {"protect faces", plain<protectFaces>},
     {"exposure weights", plain<buildExposureWeights>},
     {"ghost masks", plain<buildGhostMasks>},
     {"fuse exposures, map tones", plain<fuseExposures>},
+
+    // processLumaChroma
     {"luma", plain<processLuma>},
     {"chroma", plain<processChroma>},
     {"saturation", plain<saturateColours>},
+
     {"compose at full size", plain<composeOutput>},
     {"denoise, refine, sharpen", plain<finishPicture>},
     {"crop and scale", finishOutputRect},

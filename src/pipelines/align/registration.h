@@ -4,9 +4,10 @@
 
 namespace lowlux {
 
-// Finds each frame's motion and brightness against the registration reference. A frame that cannot
-// be tracked, or has moved by more than 3/8 of the picture, keeps the identity as its motion. The
-// registration reference and still frames keep the identity in both.
+// Samples each frame down (prepareFrameJob) and finds its motion and brightness against the
+// registration reference. A frame that cannot be tracked, or has moved by more than 3/8 of the
+// picture, keeps the identity as its motion. The registration reference and still frames keep the
+// identity in both.
 // Pipeline A's nnMask, found on the reference, is aligned as the reference will be.
 void registerFrames(Capture& capture);
 

@@ -10,7 +10,8 @@
 namespace lowlux {
 
 // `likeness(sample, previousOutput)` gives 0 .. 1 and is called from two threads at once; times
-// `strength`, 0 .. 1, it is the feedback. Planes are not empty and are smoothed in place.
+// `strength`, 0 .. 1, it is the feedback. Planes are not empty and are smoothed in place. It keeps
+// no buffers: construction is its recursiveSmootherInit, and there is no recursiveSmootherRelease.
 template <typename Likeness>
 class RecursiveSmoother {
  public:

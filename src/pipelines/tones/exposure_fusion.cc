@@ -42,7 +42,9 @@ OwnedPlane<i32> brightened(MemoryManager* memory, ConstPlane<i16> lumaQ4, float 
       memory, [&](i16 level) { return curve[level]; }, lumaQ4);
 }
 
-std::optional<GhostFill> makeGhostFill(const Capture& capture) {
+// Gives every ghost region to its owner, and those of the frame below the reference to the fill.
+std::optional<GhostFill> adjustFusionWeights(Capture& capture) {
+  adjustWeightsByGhostMaps(capture);
   const Frame* frame = capture.belowReference();
   if (!frame) return std::nullopt;
   const auto owns = [index = capture.refIndex - 1](u8 owner) { return owner == index ? 255 : 0; };
@@ -125,8 +127,7 @@ void blendShadows(ConstPlane<i32> shadows, Plane<i32> luma) {
 }
 
 void fuseExposures(Capture& capture) {
-  adjustWeightsByGhostMaps(capture);
-  const std::optional<GhostFill> fill = makeGhostFill(capture);
+  const std::optional<GhostFill> fill = adjustFusionWeights(capture);
   const Pyramids<i32> weights = weightPyramids(capture, fill);
   const Frame& below = capture.frames[std::max(capture.refIndex - 1, 0)];
 
