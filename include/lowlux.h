@@ -14,7 +14,8 @@ extern "C" {
 
 #define CRV_LX_API __attribute__((visibility("default")))
 
-/* Results. Other codes of the engines inside pass through unchanged. */
+/* Results. A capture that fails for want of memory, anywhere, gives CRV_LX_OUT_OF_MEMORY. Should an
+ * engine inside fail for another reason, its code passes through unchanged. */
 enum {
   CRV_LX_OK = 0,
   CRV_LX_INVALID_ARGUMENT = 2,
@@ -116,7 +117,10 @@ CRV_LX_API int32_t CRV_LX_SetDeviceID(ApiHandle* handle, uint32_t deviceId);
 /* 0 (the default) chooses the first block of the tuning tables, any other value the second. */
 CRV_LX_API int32_t CRV_LX_SetProcessMode(ApiHandle* handle, uint32_t processMode);
 
-/* Copies up to ten faces, which hold for all later captures. */
+/* Copies up to ten faces, which hold for all later captures. Mode 1 ignores them and finds its own.
+ * In the other modes CLIP THEM TO THE FRAME: a coordinate above the width or height, like any other
+ * orientation or a negative count, has the capture refused with CRV_LX_INVALID_ARGUMENT. Its frames
+ * are then untouched, so it can be repeated with other faces. */
 CRV_LX_API int32_t CRV_LX_SetFaceParam(ApiHandle* handle, const FaceParam* faces);
 
 /* Accepted for compatibility: the callback is never called, the level has no effect. */

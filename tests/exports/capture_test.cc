@@ -188,7 +188,7 @@ TEST_P(OddCapture, GivesAPictureOrAClearCode) {
 
 // A refusal that only costs a thread still gives the picture.
 TEST_P(Capture, LeaksNothingWhenTheHeapRefuses) {
-  refuseRequestsInTurn(handle, streetBurst(), {}, false, [&](const CameraImage& picture) {
+  refuseRequestsInTurn(handle, streetBurst(), {}, [&](const CameraImage& picture) {
     return checksum(picture.samples()) == streetChecksum();
   });
 }

@@ -72,6 +72,17 @@ TEST_P(Portrait, GivesTheSameBytesWhenNoThreadCanStart) {
   EXPECT_EQ(checksumOf(handle, std::move(burst), kSquare), uprightChecksum());
 }
 
+TEST_P(Portrait, IgnoresAFacePastTheFrameOrRefusesItAndKeepsTheBurst) {
+  Burst burst = portraitBurst();
+  tellOfFace(handle, {kFace.left, kFace.top, kFace.right, kSquare.height + 1}, 0);
+  if (GetParam() != 1) {
+    CameraImage output(kSquare);
+    EXPECT_EQ(handle.process(burst, output, kIso), CRV_LX_INVALID_ARGUMENT);
+    tellOfFace(handle, kFace, 0);
+  }
+  EXPECT_EQ(checksumOf(handle, std::move(burst), kSquare), uprightChecksum());
+}
+
 TEST_P(Portrait, LeavesNeitherMemoryNorThreadsBehind) {
   const Burst burst = portraitBurst();
   pictureOf(handle, burst, kSquare);
@@ -89,12 +100,21 @@ TEST_P(Portrait, LeavesNeitherMemoryNorThreadsBehind) {
 
 // A refusal may cost the face its protection, or the shot, but nothing else.
 TEST_P(Portrait, LeaksNothingWhenTheHeapRefuses) {
-  refuseRequestsInTurn(handle, portraitBurst(), kSquare, true, [](const CameraImage& picture) {
+  refuseRequestsInTurn(handle, portraitBurst(), kSquare, [](const CameraImage& picture) {
     return !picture.untouched() && picture.guardsIntact();
   });
 }
 
 // --gtest_random_seed=N takes other captures.
+// A lone brightest frame ends the capture right after the networks, so the refusals fall on them.
+TEST(PortraitNetworks, ReportALackOfMemoryAsSuch) {
+  Burst burst = portraitBurst();
+  burst.evs = {0, 6};
+  burst.frames.erase(burst.frames.begin(), burst.frames.end() - 2);
+  refuseRequestsInTurn(
+      Handle(1), burst, kSquare, [](const CameraImage&) { return false; }, CRV_LX_INVALID_ARGUMENT);
+}
+
 TEST_P(Portrait, SurvivesRandomCaptures) {
   std::minstd_rand random(2 * GTEST_FLAG_GET(random_seed) + GetParam() + 1);
   const auto between = [&](int low, int high) { return low + int(random() % (high - low + 1)); };
@@ -109,10 +129,12 @@ TEST_P(Portrait, SurvivesRandomCaptures) {
     auto shots = shoot(shape, {float(x), float(y), float(side), float(between(0, 8))}, evs);
     Burst burst = burstOf(shots, shape);
     burst.evs = evs;
-    tellOfFace(handle,
-               {x - side / 2, y - side / 2, std::min(x + side / 2, shape.width),
-                std::min(y + side / 2, shape.height)},
-               90 * between(0, 3));
+    FaceRect face{x - side / 2, y - side / 2, x + side / 2, y + side / 2};
+    if (GetParam() != 1) {
+      face.right = std::min(face.right, shape.width);
+      face.bottom = std::min(face.bottom, shape.height);
+    }
+    tellOfFace(handle, face, 90 * between(0, 3));
     CameraImage output(shape);
     EXPECT_EQ(handle.process(burst, output, between(50, 12800)), CRV_LX_OK);
     EXPECT_TRUE(output.guardsIntact());

@@ -45,11 +45,11 @@ inline uint64_t checksumOf(const Handle& handle, Burst burst, ImageShape shape =
   return checksum(pictureOf(handle, std::move(burst), shape).samples());
 }
 
-// Each capture leaks nothing, and gives a picture that `isGood` or else none at all. The networks
-// have codes of their own for a lack of memory.
+// Each capture leaks nothing, and gives a picture that `isGood` or else none at all. Its result is
+// the `usual` one, or the lack of memory.
 template <typename IsGood>
 void refuseRequestsInTurn(const Handle& handle, const Burst& original, ImageShape shape,
-                          bool passesCodesOn, IsGood isGood) {
+                          IsGood isGood, int usual = CRV_LX_OK) {
   const auto attempt = [&](long refusedRequest) {
     Burst burst = original;
     CameraImage output(shape);
@@ -59,9 +59,8 @@ void refuseRequestsInTurn(const Handle& handle, const Burst& original, ImageShap
       return std::tuple(code, heap.liveBlocks(), heap.requests());
     }();
     EXPECT_EQ(leaked, 0) << "request " << refusedRequest;
-    EXPECT_TRUE(result == CRV_LX_OK
-                    ? isGood(output)
-                    : output.untouched() && (passesCodesOn || result == CRV_LX_OUT_OF_MEMORY))
+    EXPECT_TRUE((result == usual || result == CRV_LX_OUT_OF_MEMORY) &&
+                (result == CRV_LX_OK ? isGood(output) : output.untouched()))
         << "request " << refusedRequest << " gave " << result;
     return requests;
   };

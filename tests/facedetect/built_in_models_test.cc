@@ -46,19 +46,19 @@ TEST(BuiltInModels, FindAPersonWhicheverWayUpAndNobodyInAnEmptyStreet) {
 
 TEST(BuiltInModels, MarkThePersonAndLeaveTheStreetAtZero) {
   for (const Size size : {Size{640, 480}, Size{kSide, kSide}}) {
-  SCOPED_TRACE(size.width);
-  simulation::Scene scene = simulation::nightScene(size.width, size.height);
-  const simulation::Person person = simulation::passerBy(size.width, size.height);
-  addPerson(scene, person);
-  simulation::Frame frame = simulation::shootBurst(scene, {6}, 1600).front();
-  const OwnedPlane<u8> mask(nullptr, size);
-  ASSERT_EQ(drova::ComputeNnMask(nullptr, frame.record(), mask, OrientationCode::k0), kOk);
+    SCOPED_TRACE(size.width);
+    simulation::Scene scene = simulation::nightScene(size.width, size.height);
+    const simulation::Person person = simulation::passerBy(size.width, size.height);
+    addPerson(scene, person);
+    simulation::Frame frame = simulation::shootBurst(scene, {6}, 1600).front();
+    const OwnedPlane<u8> mask(nullptr, size);
+    ASSERT_EQ(drova::ComputeNnMask(nullptr, frame.record(), mask, OrientationCode::k0), kOk);
 
-  const int x = person.eyesX, y = person.eyesY, width = person.faceWidth;
-  EXPECT_GE(lowestSample(mask.crop({x - width / 4, y, x + width / 4, y + 3 * width / 2})), 128);
-  EXPECT_EQ(highestSample(mask.rows({0, y - 3 * width / 2})), 0);
-  EXPECT_EQ(highestSample(mask.crop({0, 0, x - 2 * width, size.height})), 0);
-}
+    const int x = person.eyesX, y = person.eyesY, width = person.faceWidth;
+    EXPECT_GE(lowestSample(mask.crop({x - width / 4, y, x + width / 4, y + 3 * width / 2})), 128);
+    EXPECT_EQ(highestSample(mask.rows({0, y - 3 * width / 2})), 0);
+    EXPECT_EQ(highestSample(mask.crop({0, 0, x - 2 * width, size.height})), 0);
+  }
 }
 
 }  // namespace

@@ -48,7 +48,8 @@ void matchFrame(Capture& capture, Frame& frame, std::optional<Image>& scratch) {
 void matchBrightness(Capture& capture) {
   std::optional<Image> scratch;
   // From the top, so that the reference is in place before the frame below needs it.
-  for (int i = capture.activeCount() - 1; i >= 0; --i) matchFrame(capture, capture.frames[i], scratch);
+  for (int i = capture.activeCount() - 1; i >= 0; --i)
+    matchFrame(capture, capture.frames[i], scratch);
   for (Frame& frame : capture.frames) frame.sampledLuma = {};
 }
 

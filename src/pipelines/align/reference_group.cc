@@ -18,7 +18,8 @@ using namespace gloaming;
 
 namespace {
 
-constexpr int kDarkRegion = 1;  // of the person's mask, so the background
+// The mask is bright on the person, so it is the background that the engine aligns by dense flow.
+constexpr int kDarkRegion = 1;
 
 // Frames beyond the engine's capacity stay out of the merge.
 std::vector<ImageRecord> groupOf(const Capture& capture) {
@@ -82,8 +83,9 @@ Result mergeReferenceGroup(Capture& capture) {
   if (!face) return mergeAroundPortrait(capture, std::nullopt);
 
   OwnedPlane<u8> mask(memory, capture.size);
-  if (const Result failure = drova::ComputeNnMask(memory, first, mask, face->lfaceOrient))
-    return failure;
+  // The built-in network fails on a checked frame only for want of memory. Its layers have codes of
+  // their own for that, and one is kUnsupported, which would tell the camera of a copied frame.
+  if (drova::ComputeNnMask(memory, first, mask, face->lfaceOrient) != kOk) return kOutOfMemory;
   return mergeAroundPortrait(capture, Portrait{*face, std::move(mask)});
 }
 

@@ -10,7 +10,7 @@
 namespace lowlux {
 
 // Has the denoising engine merge the brightest frames of a burst into the reference, and cleans the
-// frame below it. The engines' codes pass through: a group of one frame gives kInvalidArgument.
+// frame below it. The engine's codes pass through: a group of one frame gives kInvalidArgument.
 // Pipeline A's form, setupReferenceGroup, first looks for a face and its person.
 [[nodiscard]] Result mergeReferenceGroup(Capture& capture);
 
