@@ -41,15 +41,12 @@ T meanOfFour(T a, T b, T c, T d) {
 template <typename T, typename Fine, typename Combine>
 void combineWithExpansion(CoarseRows<T> coarse, const Fine* src, Fine* dst, int width,
                           Combine combine) {
-  const auto between = [coarse](int left, int right) {
-    return meanOfFour(coarse.upper[left], coarse.lower[left], coarse.upper[right],
-                      coarse.lower[right]);
-  };
+  const T *upper = coarse.upper, *lower = coarse.lower;
   const int last = (width - 1) / 2;
   LOWLUX_INDEPENDENT_ITERATIONS
   for (int x = 0; x < last; ++x) {
-    const T onColumn = between(x, x);
-    const T offColumn = between(x, x + 1);
+    const T onColumn = meanOfFour(upper[x], lower[x], upper[x], lower[x]);
+    const T offColumn = meanOfFour(upper[x], lower[x], upper[x + 1], lower[x + 1]);
     if constexpr (std::is_same_v<Fine, u8>) {
       const auto [even, odd] = loadPair(src, x);
       storePair(dst, x, combine(even, onColumn), combine(odd, offColumn));
@@ -58,7 +55,8 @@ void combineWithExpansion(CoarseRows<T> coarse, const Fine* src, Fine* dst, int 
       dst[2 * x + 1] = combine(src[2 * x + 1], offColumn);
     }
   }
-  for (int x = 2 * last; x < width; ++x) dst[x] = combine(src[x], between(last, last));
+  const T atEnd = meanOfFour(upper[last], lower[last], upper[last], lower[last]);
+  for (int x = 2 * last; x < width; ++x) dst[x] = combine(src[x], atEnd);
 }
 
 template <typename T, typename Fine, typename RowKernel>
