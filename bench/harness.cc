@@ -55,14 +55,15 @@ OwnedPlane<u8> photoPlane(Size size, u32 seed) {
 Timing measure(std::string name, const std::function<void()>& run,
                const std::function<void()>& prepare) {
   using Clock = std::chrono::steady_clock;
+  constexpr int kFewestRuns = 3;
   const auto end = Clock::now() + std::chrono::milliseconds(500);
   std::chrono::duration<double, std::milli> best(INFINITY);
-  do {
+  for (int runs = 0; runs < kFewestRuns || Clock::now() < end; ++runs) {
     if (prepare) prepare();
     const auto start = Clock::now();
     run();
     best = std::min<decltype(best)>(best, Clock::now() - start);
-  } while (Clock::now() < end);
+  }
   return {std::move(name), best.count()};
 }
 

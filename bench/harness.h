@@ -30,7 +30,8 @@ struct Timing {
   double milliseconds;
 };
 
-// The best of as many runs as fit into half a second. `prepare` runs before each, off the clock.
+// The best of three runs, or of as many as fit into half a second. `prepare` runs before each, off
+// the clock.
 Timing measure(std::string name, const std::function<void()>& run,
                const std::function<void()>& prepare = {});
 
