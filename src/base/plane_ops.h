@@ -8,7 +8,8 @@
 #include "base/plane.h"
 
 // Before a loop: no iteration touches what another one writes. Unlike `restrict`, this allows an
-// output to be the very same row as an input.
+// output to be the very same row as an input. Clang forgets the promise for samples that a lambda
+// reads by their index, and then runs such a loop in place without vectors: hand it the values.
 #if defined(__clang__)
 #define LOWLUX_INDEPENDENT_ITERATIONS _Pragma("clang loop vectorize(assume_safety)")
 #else

@@ -86,8 +86,9 @@ void BlockRefiner::findStrengths(Run& run, const i32* slope, const i32* otherSlo
   LOWLUX_INDEPENDENT_ITERATIONS
   for (int i = 0; i < pairs; ++i) {
     const int slopes = slope[i] + otherSlope[i];
+    const int offsets = offset[i] + offset[i + 1];
     run.strength[2 * i] = strength(slopes, luma[4 * i], 2 * offset[i]);
-    run.strength[2 * i + 1] = strength(slopes, luma[4 * i + 2], offset[i] + offset[i + 1]);
+    run.strength[2 * i + 1] = strength(slopes, luma[4 * i + 2], offsets);
   }
 }
 
