@@ -8,6 +8,9 @@ namespace lowlux::gloaming {
 //
 //   x' = (m0 x + m1 y + m2) / w     w = m6 x + m7 y + m8
 //   y' = (m3 x + m4 y + m5) / w
+//
+// Each step that maps points writes this out itself: its precision and the order of its sums are
+// part of its result.
 template <typename T>
 struct ModelOf {
   std::array<T, 9> values = {1, 0, 0, 0, 1, 0, 0, 0, 1};

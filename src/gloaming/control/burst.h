@@ -1,8 +1,10 @@
+// The frames of one run, as every step of it takes them.
 #pragma once
 
 #include <span>
 
 #include "base/image.h"
+#include "gloaming/denoise/engine_image.h"
 
 namespace lowlux::gloaming {
 
@@ -19,8 +21,5 @@ struct Burst {
 };
 
 constexpr bool isEven(Size size) { return size.width % 2 == 0 && size.height % 2 == 0; }
-
-// The size of the ghost maps and of every mask that steers the engine.
-constexpr Size quarterOf(Size size) { return {size.width / 4, size.height / 4}; }
 
 }  // namespace lowlux::gloaming

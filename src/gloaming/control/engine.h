@@ -1,5 +1,26 @@
 // The multi-frame denoising engine: merges frames of one exposure into one clean frame. A context
 // serves one thread at a time. No call throws; memory that runs out is kOutOfMemory.
+//
+// A capture (pipelines/align/reference_group.cc) makes these calls, which lead through control/:
+//
+//   GloamingCheckScene    analysis/   with a person: the region that is aligned on its own
+//   GloamingProcess       run_entry.cc checks, and fuse_frames.cc is the road; start there
+//                         analysis/   the reference, the frames worth merging, the noise level
+//                         motion/     a grid for each frame: where the reference's pixels lie in it
+//                         ghosts/     a map for each frame: how far it agrees with the reference
+//                         merge/      the mean of the frames, moved by grids and weighted by maps
+//   GloamingPostProcess   finish/     denoises and sharpens what the merge left
+//
+// control/ decides, and two folders beside it do most of the work:
+//
+//   align/     for motion/. Its door is align_job.h: points/ chooses corners, tracking/ finds them
+//              in a frame, models/ fits the motion, dense/ refines a region, grids/ hands it back.
+//   denoise/   for finish/. modes/ has the denoisers and sharpeners, made of filters/, guided/ and
+//              resample/. The tuning tables choose learned_filter, pyramid_denoise, chroma_guided
+//              and detail_boost, in that order.
+//
+// With those tables no capture runs the other modes, the pre-filter, the refine or anything in 10
+// bits. None ever runs threaded/, a sharpener with entries of its own (threaded/driver.h).
 #pragma once
 
 #include <memory>

@@ -28,6 +28,17 @@ inline constexpr int kGhostMapsAtHalfSize = 2;
 inline constexpr int kGhostMapsAtQuarterSize = 4;
 inline constexpr int kDefaultDenoiseLevel = 4;
 
+// The modes of the post-process; finish/denoise_dispatch.h tells what each does.
+enum LumaDenoiseMode : int { kLumaCoarseOnly = 0, kLumaByRange = 1, kLumaAlongLines = 2 };
+enum ChromaDenoiseMode : int { kChromaByPyramid = 0, kChromaGuided = 1, kChromaByRange = 2 };
+enum SharpenMode : int {
+  kSharpenAgainstMean = 0,
+  kSharpenAgainstMedian = 1,
+  kSharpenAgainstMedianStepped = 2,
+  kSharpenTwoScales = 3,
+  kSharpenTwoScalesCleaned = 4,
+};
+
 struct GloamingParams {
   int refIndex = -10;  // the caller's choice; after a run, the engine's
   std::array<bool, kGloamingMaxFrames> refFlags{};  // with none set, the engine ranks the frames
@@ -57,16 +68,16 @@ struct GloamingParams {
 
   // The post-process. A set or a strength of 0 is off.
   int learnedFilterSet = 0;
-  int lumaDenoiseMode = 1;
+  int lumaDenoiseMode = kLumaByRange;
   int lumaDenoiseStrength = 0;
   bool denoiseFinestLevel = false;
   int darkRegionBoost = 0;          // in quarters: more denoising where it is dark
   int darkRegionThresholdStep = 5;  // the boost fades from luma 16 + 10 x step on
   int cornerWeightRamp = 0;         // in quarters: more denoising towards the corners
-  int chromaDenoiseMode = 2;
+  int chromaDenoiseMode = kChromaByRange;
   int chromaDenoiseStrength = 0;
   int guideBlendStrength = 0;  // in tenths: how far the guide mask undoes the luma denoising
-  int lumaPostDenoiseMode = 4;
+  int lumaPostDenoiseMode = kSharpenTwoScalesCleaned;
   int lumaPostDenoiseStrength = 0;
 
   Rect validRect;         // after a run: what all merged frames cover

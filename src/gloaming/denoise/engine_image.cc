@@ -2,23 +2,13 @@
 
 #include <algorithm>
 #include <array>
-#include <climits>
-#include <initializer_list>
 
 #include "base/plane_ops.h"
+#include "gloaming/image_block.h"
 #include "kernels/byte_pair.h"
 
 namespace lowlux::gloaming {
 namespace {
-
-constexpr PixelFormat kNv61 = 0x804;  // as kNv16, with V before U
-constexpr int kPitchAlignment = 4;
-
-using Pitches = std::array<i64, 3>;
-
-bool isAmong(PixelFormat format, std::initializer_list<PixelFormat> formats) {
-  return std::ranges::find(formats, format) != formats.end();
-}
 
 bool isRgb(PixelFormat format) { return format == kBgr24 || format == kRgb24; }
 bool hasPairs420(PixelFormat format) { return isSemiPlanar420(format) || isP010(format); }
@@ -26,10 +16,6 @@ bool isDeep(PixelFormat format) { return isP010(format) || format == kGray10; }
 bool isCopyable(PixelFormat format) {
   return hasPairs420(format) ||
          isAmong(format, {kYuyv, kUyvy, kI420, kI422H, kI444, kGray8, kNv16, kNv61});
-}
-
-FormatLayout engineLayoutOf(PixelFormat format) {
-  return layoutOf(format == kNv61 ? kNv16 : format).value();
 }
 
 // The top left corner of one plane, whatever the image's format says.
@@ -53,26 +39,6 @@ Result copyPlanes(const ImageRecord& src, const ImageRecord& dst, bool supported
     copyCorner(src, dst, i, {rowBytes, layout.rows(i, src.i32Height)});
   }
   return kOk;
-}
-
-// Lays the planes out back to back.
-Result allocate(MemoryManager* memory, Size size, PixelFormat format, const Pitches& pitches,
-                Image& image) {
-  const FormatLayout layout = engineLayoutOf(format);
-  ImageRecord record{format, size.width, size.height, {}, {}};
-  std::array<u64, 4> starts{};
-  for (int i = 0; i < layout.planes; ++i) {
-    if (pitches[i] < layout.rowBytes(i, size.width) || pitches[i] > INT_MAX)
-      return kInvalidArgument;
-    record.i32Pitch[i] = static_cast<int>(pitches[i]);
-    starts[i + 1] = starts[i] + pitches[i] * layout.rows(i, size.height);
-  }
-  return reportingOutOfMemory([&] {
-    Buffer<u8> pixels(memory, starts[layout.planes]);
-    for (int i = 0; i < layout.planes; ++i) record.ppu8Plane[i] = pixels.data() + starts[i];
-    image = {record, std::move(pixels)};
-    return kOk;
-  });
 }
 
 Plane<u8> pairsOf(const ImageRecord& image, int index) {
@@ -106,8 +72,9 @@ Result GloamingImageAlloc(MemoryManager* memory, Size size, PixelFormat format, 
     const i64 rowBytes = engineLayoutOf(format).rowBytes(plane, size.width);
     return given != 0 ? given : roundUp(rowBytes, kPitchAlignment);
   };
-  return allocate(memory, size, format,
-                  {pitchOf(0, lumaPitch), pitchOf(1, chromaPitch), pitchOf(2, chromaPitch)}, image);
+  return allocateImage(memory, size, format,
+                       {pitchOf(0, lumaPitch), pitchOf(1, chromaPitch), pitchOf(2, chromaPitch)},
+                       image);
 }
 
 Image makeImage(MemoryManager* memory, Size size, PixelFormat format, int lumaPitch,
@@ -199,9 +166,9 @@ Result ImageAllocByFormat(MemoryManager* memory, Image& image, Size size, int pi
   if (!isRgb(format) && !isAmong(format, {kGray8, kNv21, kI420, kI444})) return kNoSuchLayout;
   if (size.width < 0 || size.height < 0) return kInvalidArgument;
   const FormatLayout layout = engineLayoutOf(format);
-  return allocate(memory, size, format,
-                  {layout.rowBytes(0, pitch), layout.rowBytes(1, pitch), layout.rowBytes(2, pitch)},
-                  image);
+  return allocateImage(
+      memory, size, format,
+      {layout.rowBytes(0, pitch), layout.rowBytes(1, pitch), layout.rowBytes(2, pitch)}, image);
 }
 
 ImageRecord ImageSubView(const ImageRecord& src, const Rect& rect) {

@@ -6,6 +6,9 @@
 
 namespace lowlux::gloaming {
 
+// The size of the ghost maps, of every mask that steers the engine, and of chroma being denoised.
+constexpr Size quarterOf(Size size) { return {size.width / 4, size.height / 4}; }
+
 // Pitches in bytes; 0 stands for a row's bytes rounded up to a multiple of 4. The 4:2:0 formats
 // round their size down to even. kInvalidArgument for an empty size or a pitch shorter than its
 // row, kUnsupported, kOutOfMemory; `image` is then as it was.

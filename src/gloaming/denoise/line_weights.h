@@ -6,6 +6,7 @@
 #include <array>
 
 #include "base/geometry.h"
+#include "base/plane.h"
 
 namespace lowlux::gloaming {
 
@@ -13,6 +14,12 @@ inline constexpr int kFullLineWeight = 128;
 
 // One step along each line: across, down to the right, down, down to the left.
 inline constexpr std::array<Point<int>, 4> kLineSteps{{{1, 0}, {1, 1}, {0, 1}, {-1, 1}}};
+
+// How far apart in memory two samples lie that are `step` apart in the plane.
+template <typename T>
+std::ptrdiff_t offsetOf(Point<int> step, const Plane<T>& plane) {
+  return std::ptrdiff_t{step.y} * plane.pitch + step.x;
+}
 
 // For a line of N samples v, `spread` is N x sum(v^2) - sum(v)^2, which is N^2 times their
 // variance, and `noise` is N^2 times the variance that counts as half structure.

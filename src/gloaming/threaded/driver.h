@@ -1,4 +1,6 @@
-// The top of the pipeline: adds to a picture the detail of each level of its pyramid.
+// Multi-scale sharpening that stands beside the engine; the post-process does not use it. This is
+// its main entry, which adds to a picture the detail of each level of its pyramid. detail_stage.h
+// does so at one scale, and directional_detail.h only finds the detail.
 #pragma once
 
 #include <array>

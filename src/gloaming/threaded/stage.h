@@ -1,4 +1,4 @@
-// What the stages of the multi-scale thread pipeline share. They work on one plane of 8-bit or
+// What the stages of the sharpener in this folder share. They work on one plane of 8-bit or
 // 10-bit samples (see sample_depth.h); the planes of one call have one size unless said otherwise.
 // An entry that returns a Result does not throw, and after a failure has not touched its picture.
 // The steps behind the entries throw std::bad_alloc.
@@ -71,11 +71,5 @@ struct OwnedLinePlanes {
   OwnedPlane<i16> weights;
   OwnedPlane<i16> means;
 };
-
-// How far apart two samples lie in memory.
-template <typename T>
-std::ptrdiff_t offsetOf(Point<int> step, const Plane<T>& plane) {
-  return std::ptrdiff_t{step.y} * plane.pitch + step.x;
-}
 
 }  // namespace lowlux::gloaming

@@ -1,3 +1,4 @@
+// The one loop behind every line of converters.h.
 #pragma once
 
 #include "toolkit/convert/colour_arithmetic.h"

@@ -9,6 +9,7 @@ namespace lowlux::gloaming::align {
 namespace {
 
 constexpr int kBands = 8;
+constexpr int kMostRowsOnOneThread = 128;
 
 PatchStatistics statisticsOf(const ReferenceLevel& level, Point<int> corner) {
   const auto dx = patchAt(level.dx.view(), corner), dy = patchAt(level.dy.view(), corner);
@@ -41,7 +42,7 @@ ReferenceLevel prepareReferenceLevel(MemoryManager* memory, ThreadPool* pool, Ow
                        {memory, size},
                        {memory, size},
                        {memory, patchGridOf(size, stride)}};
-  if (size.height <= 128) pool = nullptr;
+  if (size.height <= kMostRowsOnOneThread) pool = nullptr;
   runRowBands(pool, size.height, kBands, [&](int, Range rows) {
     SobelRows(level.image, level.dx, level.dy, Border::kMirror, rows);
   });

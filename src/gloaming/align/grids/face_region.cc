@@ -7,6 +7,8 @@ namespace lowlux::gloaming::align {
 namespace {
 
 constexpr float kMajority = 0.5f;
+constexpr int kFineSide = 12;  // cells a side in the finest mesh
+constexpr int kNodeStep = 16;  // pixels between the nodes of a grid
 
 int maskedCountIn(ConstPlane<u8> mask, const Rect& rect) {
   int count = 0;
@@ -23,11 +25,13 @@ int pushedOut(int edge, int limit, int direction, Holds holds) {
   return limit;
 }
 
-void summariseCell(ConstPlane<u8> mask, int cell, CellLabels<12>& fine) {
-  const Size size{ceilDiv(mask.width, 12), ceilDiv(mask.height, 12)};
-  const Rect rect =
-      clippedTo(Rect::at({cell % 12 * size.width, cell / 12 * size.height}, size), mask.size());
+void summariseCell(ConstPlane<u8> mask, int cell, CellLabels<kFineSide>& fine) {
+  const Size size{ceilDiv(mask.width, kFineSide), ceilDiv(mask.height, kFineSide)};
+  const Rect rect = clippedTo(
+      Rect::at({cell % kFineSide * size.width, cell / kFineSide * size.height}, size), mask.size());
   if (rect.empty()) return;
+  // The three values of the mask are told apart by their lowest and their highest bit.
+  static_assert(kMaskedValue == 0xFF && kFaceValue == 0x80);
   int masked = 0, maskedOrFace = 0;
   for (int y = rect.top; y < rect.bottom; ++y) {
     for (const u8 value : std::span(mask.row(y) + rect.left, rect.width())) {
@@ -87,13 +91,14 @@ Rect FaceRegionGrow(Rect face, ConstPlane<u8> mask, OrientationCode orientation)
            face.bottom + unlessChin(k0, halfHeight)}
           .intersected({0, 0, lastColumn, lastRow});
 
-  const auto snapped = [](int edge, int offset, int last) {
-    return std::clamp(roundDown(edge + 8, 16) + offset, 0, last);
+  const auto snapped = [](int edge, int outward, int last) {
+    const int nearestNode = roundDown(edge + kNodeStep / 2, kNodeStep);
+    return std::clamp(nearestNode + outward * kNodeStep / 2, 0, last);
   };
-  return {snapped(pushedOut(face.left, limit.left, -1, columnHolds), -8, lastColumn),
-          snapped(pushedOut(face.top, limit.top, -1, rowHolds), -8, lastRow),
-          snapped(pushedOut(face.right, limit.right, 1, columnHolds), 8, lastColumn),
-          snapped(pushedOut(face.bottom, limit.bottom, 1, rowHolds), 8, lastRow)};
+  return {snapped(pushedOut(face.left, limit.left, -1, columnHolds), -1, lastColumn),
+          snapped(pushedOut(face.top, limit.top, -1, rowHolds), -1, lastRow),
+          snapped(pushedOut(face.right, limit.right, 1, columnHolds), 1, lastColumn),
+          snapped(pushedOut(face.bottom, limit.bottom, 1, rowHolds), 1, lastRow)};
 }
 
 void MarkFaceRegion(Plane<u8> mask, const Rect& face) {
@@ -105,7 +110,7 @@ void MarkFaceRegion(Plane<u8> mask, const Rect& face) {
 
 MaskCellSummary SummariseMaskCells(ThreadPool* pool, ConstPlane<u8> mask) {
   MaskCellSummary summary;
-  runRowBands(pool, 12 * 12, kParts, [&](int, Range cells) {
+  runRowBands(pool, kFineSide * kFineSide, kParts, [&](int, Range cells) {
     for (int cell = cells.begin; cell < cells.end; ++cell) summariseCell(mask, cell, summary.fine);
   });
   summary.middle = rolledUp(summary.fine);

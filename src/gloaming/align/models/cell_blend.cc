@@ -28,7 +28,8 @@ int occupiedParts(PairSpan pairs, int cell, Size image) {
   std::bitset<9 * 9> occupied;
   for (const PointPair& pair : pairs) {
     const int part = parts.cellOf(pair.source);
-    if (part / 27 * 3 + part % 9 / 3 == cell) occupied.set(part);
+    const int row = part / parts.side, column = part % parts.side;
+    if (row / 3 * 3 + column / 3 == cell) occupied.set(part);
   }
   return static_cast<int>(occupied.count());
 }
@@ -54,7 +55,8 @@ float spreadFactorOf(PairSpan pairs, const CellGrid& grid) {
   JacobiSvd({covariance, 2, 2, 2}, axes, {directions, 2, 2, 2});
 
   constexpr double kWide = 0.02;
-  const bool isRound = axes[0] / (axes[1] + 1e-5) < 6;
+  constexpr double kMostElongated = 6;
+  const bool isRound = axes[0] / (axes[1] + 1e-5) < kMostElongated;
   if (xx > kWide && yy > kWide) return isRound ? 1 : 0.3f;
   if (xx > kWide || yy > kWide) return isRound ? 0.5f : 0.1f;
   return kBunched;

@@ -29,6 +29,7 @@ bool isFiniteAndUnsheared(FittedModel model) {
   return std::abs(std::atan(model[1]) * 180 / 3.1415926) <= kMaxSkewDegrees;
 }
 
+// Of the image's 3 x 3 cells, numbered row by row, the corners are 0, 2, 6 and 8.
 bool holdsInThreeCorners(PairSpan inliers, Size image) {
   std::array<int, 9> counts{};
   for (const auto& [source, target] : inliers) {

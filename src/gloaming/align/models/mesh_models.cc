@@ -109,7 +109,8 @@ std::vector<Model> SmoothCellModels(std::span<const FittedModel> cells, int side
   GridSmoother smoother(side);
   std::vector<Model> smoothed(cells.size());
   std::vector<double> values(cells.size());
-  for (int p = 0; p < 8; ++p) {
+  constexpr int kFreeValues = 8;  // the ninth stays 1
+  for (int p = 0; p < kFreeValues; ++p) {
     for (std::size_t i = 0; i < cells.size(); ++i) values[i] = cells[i][p];
     smoother.solve(values);
     for (std::size_t i = 0; i < cells.size(); ++i) smoothed[i][p] = static_cast<float>(values[i]);

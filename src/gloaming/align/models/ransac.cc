@@ -26,10 +26,15 @@ int iterationsNeeded(double outlierShare, int samplePoints, double confidence, i
   return logMiss < 0 && logRisk > logMiss * limit ? roundTo<int>(logRisk / logMiss) : limit;
 }
 
+struct Effort {
+  int maxIterations;
+  double confidence;
+};
+
 std::optional<Consensus> fitRefined(const ModelEstimator& estimator, PairSpan pairs,
-                                    double threshold, int maxIterations, double confidence) {
-  auto consensus = estimator.Run(pairs, maxIterations,
-                                 threshold > 0 ? threshold : kDefaultThreshold, confidence);
+                                    double threshold, Effort effort) {
+  auto consensus = estimator.Run(pairs, effort.maxIterations,
+                                 threshold > 0 ? threshold : kDefaultThreshold, effort.confidence);
   if (consensus) {
     consensus->model = estimator.FitModel(consensus->inliersOf(pairs)).value_or(consensus->model);
   }
@@ -114,11 +119,13 @@ std::optional<Consensus> ModelEstimator::Run(PairSpan pairs, int maxIterations, 
 }
 
 std::optional<Consensus> FitHomographyRansac(PairSpan pairs, double threshold) {
-  return fitRefined(HomographyEstimator(), pairs, threshold, 200, 0.995);
+  return fitRefined(HomographyEstimator(), pairs, threshold,
+                    {.maxIterations = 200, .confidence = 0.995});
 }
 
 std::optional<Consensus> FitAffineRansac(PairSpan pairs, double threshold) {
-  return fitRefined(AffineEstimator(), pairs, threshold, 2000, 0.99);
+  return fitRefined(AffineEstimator(), pairs, threshold,
+                    {.maxIterations = 2000, .confidence = 0.99});
 }
 
 }  // namespace lowlux::gloaming::align

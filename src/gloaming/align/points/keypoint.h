@@ -1,3 +1,4 @@
+// A pixel of the reference that is worth following.
 #pragma once
 
 #include "base/geometry.h"

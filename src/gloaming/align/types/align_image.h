@@ -4,7 +4,7 @@
 
 namespace lowlux::gloaming::align {
 
-// The alignment must be a power of two.
+// `alignment` is a power of two.
 constexpr int AlignUp(int value, int alignment) { return (value + alignment - 1) & -alignment; }
 
 // An uncleared grey or YUV image, all planes in one block. Except for grey, the size is rounded up

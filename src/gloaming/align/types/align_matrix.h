@@ -8,6 +8,7 @@
 #include "base/plane_ops.h"
 #include "gloaming/align/types/cow_array.h"
 #include "kernels/border.h"
+#include "kernels/turn.h"
 
 namespace lowlux::gloaming::align {
 
@@ -109,12 +110,8 @@ void AlignMatrixCopyData(const AlignMatrix<Source>& src, const AlignMatrix<T>& d
 
 template <typename Source, typename T>
 void AlignMatrixTranspose(const AlignMatrix<Source>& src, const AlignMatrix<T>& dst) {
-  const Plane<Source> from = src.plane();
-  const Plane<T> to = dst.plane();
-  if (from.width != to.height || from.height != to.width) return;
-  for (int y = 0; y < to.height; ++y) {
-    for (int x = 0; x < to.width; ++x) to.at(x, y) = from.at(y, x);
-  }
+  if (dst.size() == Size{src.size().height, src.size().width})
+    transposePlane(src.plane(), dst.plane());
 }
 
 // Puts `src` at `origin` in `dst`, where it may lie already, and fills the rest of `dst`: with

@@ -16,6 +16,7 @@ namespace lowlux::gloaming {
 namespace {
 
 constexpr int kLevels = 4;
+constexpr int kDetailCleaningStrength = 50;
 
 // At the strengths 0, 2, 4 ... 20.
 using StrengthTable = std::array<int, 11>;
@@ -43,8 +44,8 @@ Result denoiseByRange(MemoryManager* memory, ThreadPool* pool, const GloamingPar
   return PyramidDenoiseWeighted(memory, pool, lumaOf(image), lumaOf(image), weights, 1, strengths);
 }
 
-Result denoiseAlongLines(MemoryManager* memory, ThreadPool* pool, const GloamingParams& params,
-                         Plane<u8> luma) {
+Result denoiseByLineBlend(MemoryManager* memory, ThreadPool* pool, const GloamingParams& params,
+                          Plane<u8> luma) {
   const float s = static_cast<float>(params.lumaDenoiseStrength);
   const float strengths[kLevels] = {params.denoiseFinestLevel ? s : 0, s, s / 2, s / 4};
   const OwnedPlane<u8> work(memory, luma.size());
@@ -74,7 +75,7 @@ Result sharpen(MemoryManager* memory, ThreadPool* pool, const GloamingParams& pa
                Plane<T> luma) {
   const int mode = params.lumaPostDenoiseMode;
   const int strength = params.lumaPostDenoiseStrength;
-  if (mode == 0) {
+  if (mode == kSharpenAgainstMean) {
     const Coring coring{.gain = 6 * strength,
                         .window = 6,
                         .sigma = params.denoiseLevel < 6 ? 7 : 5,
@@ -82,12 +83,15 @@ Result sharpen(MemoryManager* memory, ThreadPool* pool, const GloamingParams& pa
     const OwnedPlane<T> source = clonePlane(memory, luma);
     return LumaCoringSharpen<T>(memory, pool, source, luma, coring, {});
   }
-  if (mode == 1 || mode == 2) return LumaMedianBoxSharpen<T>(memory, pool, luma, mode, strength);
+  if (mode == kSharpenAgainstMedian || mode == kSharpenAgainstMedianStepped) {
+    return LumaMedianBoxSharpen<T>(memory, pool, luma, mode, strength);
+  }
   if constexpr (std::is_same_v<T, u8>) {
-    if (mode == 3 || mode == 4) {
+    if (mode == kSharpenTwoScales || mode == kSharpenTwoScalesCleaned) {
       const LevelBoost boosts[] = {{.gain = 2 * strength, .limit = 20},
                                    {.gain = strength, .limit = 20}};
-      return PyramidDetailBoost(memory, pool, luma, boosts, mode == 4 ? 50 : 0, DetailPath::kRange);
+      const int cleaning = mode == kSharpenTwoScalesCleaned ? kDetailCleaningStrength : 0;
+      return PyramidDetailBoost(memory, pool, luma, boosts, cleaning, DetailPath::kRange);
     }
   }
   return kOk;
@@ -112,12 +116,12 @@ Result LumaDenoise8(MemoryManager* memory, ThreadPool* pool, const GloamingParam
   if (strength < 1) return kOk;
   const Plane<u8> luma = lumaOf(image);
   switch (params.lumaDenoiseMode) {
-    case 0:
+    case kLumaCoarseOnly:
       return LumaDenoiseMultiScale8(memory, pool, luma, luma, static_cast<float>(strength));
-    case 1:
+    case kLumaByRange:
       return denoiseByRange(memory, pool, params, image);
-    case 2:
-      return denoiseAlongLines(memory, pool, params, luma);
+    case kLumaAlongLines:
+      return denoiseByLineBlend(memory, pool, params, luma);
     default:
       return kOk;
   }
@@ -129,9 +133,9 @@ Result LumaDenoise10(MemoryManager* memory, ThreadPool* pool, const GloamingPara
   if (strength < 1 || params.lumaDenoiseMode < 0) return kOk;
   const Plane<u16> luma = planeOf<u16>(image, 0);
   switch (params.lumaDenoiseMode) {
-    case 0:
+    case kLumaCoarseOnly:
       return LumaDenoiseMultiScale10(memory, pool, luma, luma, static_cast<float>(strength));
-    case 1:
+    case kLumaByRange:
       return MultiScaleBilateral10(
           memory, pool, luma, luma, makeLumaWeightMap(memory, pool, params, image).view(),
           truncateTo<int>(valueAt(kLumaStrengths, strength)), false, kLevels);
@@ -144,12 +148,12 @@ Result ChromaDenoise8(MemoryManager* memory, ThreadPool* pool, const ImageRecord
                       const ImageRecord& dst, int mode, int strength) {
   if (strength < 1) return kOk;
   switch (mode) {
-    case 0:
+    case kChromaByPyramid:
       return denoiseEachChannel(memory, pool, src, dst,
                                 truncateTo<int>(valueAt(kChromaStrengths, strength)));
-    case 1:
+    case kChromaGuided:
       return ChromaDenoiseGuided(memory, pool, src, dst, chromaWindowAt(strength), strength);
-    case 2:
+    case kChromaByRange:
       return ChromaDenoiseQuarter(memory, pool, src, dst, 5 * strength);
     default:
       return kOk;

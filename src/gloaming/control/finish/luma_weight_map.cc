@@ -3,12 +3,12 @@
 #include <cstdlib>
 
 #include "gloaming/control/burst.h"
+#include "gloaming/denoise/filters/range_kernels.h"
 #include "gloaming/denoise/resample/block_resample.h"
 
 namespace lowlux::gloaming {
 namespace {
 
-constexpr u8 kNeutralWeight = 64;
 constexpr int kBrightestBoosted = 150;
 
 void rampTowardsCorners(Plane<u8> weights, int quarters) {

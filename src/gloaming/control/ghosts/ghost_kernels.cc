@@ -1,8 +1,9 @@
 #include "gloaming/control/ghosts/ghost_kernels.h"
 
 #include "gloaming/denoise/bands.h"
+#include "gloaming/denoise/filters/local_filters.h"
+#include "kernels/border.h"
 #include "kernels/min_max_filter.h"
-#include "kernels/window_sums.h"
 #include "threadpool/row_bands.h"
 
 namespace lowlux::gloaming {
@@ -57,10 +58,7 @@ void BoxSum6x6Down2Parallel8(MemoryManager* memory, ThreadPool* pool, ConstPlane
 void BoxSum3x3Parallel8(MemoryManager* memory, ThreadPool* pool, ConstPlane<u8> src,
                         Plane<u16> sums) {
   assert(src.size() == sums.size());
-  runRowBands(pool, sums.height, kBands, [&](int, Range rows) {
-    WindowSums<u8, u16> windows(memory, src, {1, 1}, rows.begin);
-    for (int y = rows.begin; y < rows.end; ++y) windows.next(sums.row(y));
-  });
+  BoxSumPlaneParallel(memory, pool, src, sums, 1);
 }
 
 }  // namespace lowlux::gloaming

@@ -80,8 +80,8 @@ void WarpQuarterByCells(const ImageRecord& src, const MotionGrid& grid, const Im
     const Plane<u8> from = planeOf(src, p);
     const Plane<u8> to = planeOf(dst, p);
     forEachCell(from.size(), step / 4, [&](int column, int row, const Rect& cell) {
-      const Point<i32> position{(grid.x.at(column, row) + 2) >> 2,
-                                (grid.y.at(column, row) + 2) >> 2};
+      const Point<i32> position{quarteredPosition(grid.x.at(column, row)),
+                                quarteredPosition(grid.y.at(column, row))};
       shiftCell(from, position, kOutsideColour[p], to.crop(cell));
     });
   }

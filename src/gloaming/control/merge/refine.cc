@@ -7,13 +7,13 @@
 #include "gloaming/control/filters/mask_morphology.h"
 #include "gloaming/control/merge/refine_chroma.h"
 #include "gloaming/denoise/filters/local_filters.h"
+#include "gloaming/denoise/filters/range_kernels.h"
 #include "gloaming/denoise/modes/multi_scale_bilateral.h"
 #include "gloaming/denoise/modes/pyramid_denoise.h"
 
 namespace lowlux::gloaming {
 namespace {
 
-constexpr u8 kNeutralWeight = 64;
 constexpr int kRegionMargin = 32;  // in pixels
 constexpr int kFadeRadius = 4;     // in samples of the map
 

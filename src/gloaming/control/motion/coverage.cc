@@ -6,7 +6,7 @@ namespace {
 // Narrows `covered` to leave out those quarter-size pixels of a cell that fall outside the frame.
 void narrowToCell(Range& covered, int cellStart, int side, i32 nodePosition, int length) {
   const int cellEnd = std::min(cellStart + side, length);
-  const int shift = ((nodePosition + 2) >> 10) - cellStart;
+  const int shift = (quarteredPosition(nodePosition) >> 8) - cellStart;
   if (cellStart + shift < 0) covered.begin = std::max(covered.begin, std::min(-shift, cellEnd));
   const int firstBeyond = std::max(length - 1 - shift, cellStart);
   if (firstBeyond < cellEnd) covered.end = std::min(covered.end, firstBeyond);

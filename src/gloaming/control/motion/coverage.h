@@ -1,3 +1,4 @@
+// Which of the aligned frames can be merged, and how much of the picture they share.
 #pragma once
 
 #include <vector>

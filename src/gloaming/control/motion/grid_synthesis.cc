@@ -1,12 +1,12 @@
 #include "gloaming/control/motion/grid_synthesis.h"
 
+#include "gloaming/align/types/scene_labels.h"
 #include "threadpool/row_bands.h"
 
 namespace lowlux::gloaming {
 namespace {
 
 constexpr int kBands = 8;
-constexpr u8 kRegionLabel = 128;
 
 u8 labelAt(ConstPlane<u8> labels, Size frame, int x, int y) {
   const float scale = static_cast<float>(labels.width) / static_cast<float>(frame.width);
@@ -20,7 +20,7 @@ const Model& modelAt(const FrameModels& models, Size frame, int x, int y) {
   const int side = models.meshSize;
   if (side <= 1) return models.global;
   if (models.labelled && !models.labels.empty() &&
-      labelAt(models.labels, frame, x, y) == kRegionLabel) {
+      labelAt(models.labels, frame, x, y) == align::kFaceValue) {
     return *models.labelled;
   }
   const int column = std::min(x / ceilDiv(frame.width, side), side - 1);

@@ -14,7 +14,7 @@ struct FrameModels {
   // With a mesh size above 1, its cells, row by row, take the global model's place ...
   int meshSize = 1;
   std::span<const Model> cells = {};
-  // ... except where a label image, of any size, is 128 and there is a model for that region.
+  // ... except where a label image, of any size, shows the face and there is a model for that.
   Plane<const u8> labels = {};
   const Model* labelled = nullptr;
 };

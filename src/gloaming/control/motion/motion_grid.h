@@ -23,6 +23,10 @@ constexpr i32 toQ8(float position) {
   return truncateTo<i32>(position * 256 + 0.5f);
 }
 
+// The same point in a plane of half, or a quarter, of the size.
+constexpr i32 halvedPosition(i32 position) { return (position + 1) >> 1; }
+constexpr i32 quarteredPosition(i32 position) { return (position + 2) >> 2; }
+
 // One coordinate of the four nodes around a cell.
 struct CellCorners {
   i32 topLeft;

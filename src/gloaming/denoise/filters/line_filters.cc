@@ -16,8 +16,7 @@ struct Line {
   std::ptrdiff_t step;
 
   Line(ConstPlane<u8> plane, int x, int y, int direction)
-      : centre(&plane.at(x, y)),
-        step(std::ptrdiff_t{kLineSteps[direction].y} * plane.pitch + kLineSteps[direction].x) {}
+      : centre(&plane.at(x, y)), step(offsetOf(kLineSteps[direction], plane)) {}
 
   int operator[](int k) const { return centre[k * step]; }
 };

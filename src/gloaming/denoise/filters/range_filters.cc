@@ -9,8 +9,11 @@ namespace lowlux::gloaming {
 namespace {
 
 constexpr int kMostBands = 16;
+constexpr int kFewestBandedRows = 65;
 
-bool isBanded(const RangeFilterWork& work, int height) { return work.pool() && height >= 65; }
+bool isBanded(const RangeFilterWork& work, int height) {
+  return work.pool() && height >= kFewestBandedRows;
+}
 
 // Calls filter(y) for every fourth of the rows `tops`, and gives the row below the last block.
 template <typename Filter>

@@ -11,7 +11,6 @@ namespace {
 
 constexpr int kCentreWeight = 256;
 constexpr u8 kLargestDifference = 49;
-constexpr int kNeutralByte = 64;
 
 // Blocks that are filtered side by side, so that the loops over their columns vectorise.
 constexpr int kRunBlocks = 64;
@@ -125,7 +124,7 @@ BlockMask BlockMask::at(int y, ConstPlane<u8> mask, Spares spares) {
 }
 
 int BlockMask::byteOf(int block) const {
-  return bytes.empty() ? kNeutralByte : bytes[std::min<std::size_t>(block, bytes.size() - 1)];
+  return bytes.empty() ? kNeutralWeight : bytes[std::min<std::size_t>(block, bytes.size() - 1)];
 }
 
 bool BlockMask::isSpared(int block) const {

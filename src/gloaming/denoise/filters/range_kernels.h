@@ -36,10 +36,13 @@ class RangeTable {
 
 inline constexpr int kBlockSide = 4;
 
+// The byte of a block that is smoothed as if there were no mask.
+inline constexpr u8 kNeutralWeight = 64;
+
 // What a block's byte in a mask multiplies the block's differences by, in 64ths. Bytes 1 to 64 are
 // neutral, higher ones smooth more, and 0 hardly at all.
 constexpr int blockFactor(int maskByte) {
-  return maskByte == 0 ? 1024 : maskByte <= 64 ? 64 : (256 - maskByte) / 3;
+  return maskByte == 0 ? 1024 : maskByte <= kNeutralWeight ? 64 : (256 - maskByte) / 3;
 }
 
 // The bytes of one row of blocks. The last one repeats; none at all is neutral.

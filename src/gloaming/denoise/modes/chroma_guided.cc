@@ -37,7 +37,7 @@ Result filterPairs(MemoryManager* memory, ThreadPool* pool, const ImageRecord& g
 
 Result ChromaDenoiseGuided(MemoryManager* memory, ThreadPool* pool, const ImageRecord& src,
                            const ImageRecord& dst, int window, int strength) {
-  const Size quarter{src.i32Width / 4, src.i32Height / 4};
+  const Size quarter = quarterOf(sizeOf(src));
   if (std::min(quarter.width, quarter.height) < kSubsample || sizeOf(dst) != sizeOf(src)) {
     return kInvalidArgument;
   }

@@ -3,6 +3,7 @@
 #include <array>
 
 #include "gloaming/denoise/bands.h"
+#include "gloaming/denoise/engine_image.h"
 #include "gloaming/denoise/resample/levels.h"
 #include "kernels/binomial.h"
 
@@ -123,7 +124,7 @@ void ChromaQuarterFilter(MemoryManager* memory, ThreadPool* pool, ConstPlane<u8>
 
 Result ChromaDenoiseQuarter(MemoryManager* memory, ThreadPool* pool, const ImageRecord& src,
                             const ImageRecord& dst, int strength) {
-  const Size quarter{src.i32Width / 4, src.i32Height / 4};
+  const Size quarter = quarterOf(sizeOf(src));
   if (Rect::of(quarter).empty() || sizeOf(dst) != sizeOf(src)) return kInvalidArgument;
 
   const OwnedPlane<u8> luma(memory, quarter);
