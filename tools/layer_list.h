@@ -6,8 +6,9 @@
 //   add      NAME FROM FROM... [ACTIVATION]
 //   concat   NAME FROM FROM... [ACTIVATION]     along the channels
 //   upsample NAME FROM [factor=2]               nearest neighbour
-//   maxpool  NAME FROM [kernel=] [stride=kernel] [pad=0]      without a kernel: over the whole
-//   plane avgpool  NAME FROM [kernel=] [stride=kernel] [pad=0] softmax  NAME FROM over the channels
+//   maxpool  NAME FROM [kernel=] [stride=kernel] [pad=0]     no kernel: over the whole plane
+//   avgpool  NAME FROM [kernel=] [stride=kernel] [pad=0]     likewise
+//   softmax  NAME FROM                          over the channels
 //   output   FROM
 //
 // ACTIVATION is relu, relu6 or prelu. A name may be given again, and # starts a comment.

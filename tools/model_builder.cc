@@ -25,8 +25,10 @@ void require(bool holds, const std::string& complaint) {
   if (!holds) throw std::runtime_error(complaint);
 }
 
+void requireRoom(bool found) { require(found, "the image is full"); }
+
 Offset made(Offset object) {
-  require(object != 0, "the image is full");
+  requireRoom(object != 0);
   return object;
 }
 
@@ -45,7 +47,7 @@ class Placement {
     auto& records = objectAt<VynList>(net_, plan_.planningList);
     tensor.location = records.count + 1;
     mf_Vyn_List_Insert(net_, &records, records.count, record);
-    require(records.count == tensor.location, "the image is full");
+    requireRoom(records.count == tensor.location);
     live_[offset] = {{start, static_cast<u32>(size)}, tensor.useCount};
   }
 
@@ -177,14 +179,14 @@ Offset ModelBuilder::newBlob(const Blob& blob) {
 
 void ModelBuilder::fill(VynArray& array, const std::vector<Offset>& elements) {
   mf_Vyn_Array_Init(net(), &array, static_cast<u32>(elements.size()));
-  require(array.count == elements.size(), "the image is full");
+  requireRoom(array.count == elements.size());
   std::ranges::copy(elements, elementsOf(net(), array).begin());
 }
 
 void ModelBuilder::fill(VynList& list, const std::vector<Offset>& elements) {
   mf_Vyn_List_Init(net(), &list, static_cast<u32>(elements.size()));
   for (const Offset element : elements) mf_Vyn_List_Insert(net(), &list, list.count, element);
-  require(list.count == elements.size(), "the image is full");
+  requireRoom(list.count == elements.size());
 }
 
 std::vector<Offset> ModelBuilder::allOps() const {
@@ -197,8 +199,7 @@ std::vector<Offset> ModelBuilder::allOps() const {
 // The kernels need no scratch areas, so the tensors are all there is to place.
 void ModelBuilder::plan() {
   const VynDevice* device = net()->device;
-  require(device->interface->createPlanner(device, net(), &net()->planner) == kOk,
-          "the image is full");
+  requireRoom(device->interface->createPlanner(device, net(), &net()->planner) == kOk);
   Placement placement(net());
   for (const Offset offset : allOps()) {
     auto& op = objectAt<VynOp>(net(), offset);
@@ -206,7 +207,7 @@ void ModelBuilder::plan() {
     for (const Offset output : elementsOf(net(), op.outputs)) placement.used(output);
     for (const Offset input : elementsOf(net(), op.inputs)) placement.used(input);
   }
-  require(mf_Vyn_MemPlanner_Finalize(net(), net()->planner) == kOk, "the image is full");
+  requireRoom(mf_Vyn_MemPlanner_Finalize(net(), net()->planner) == kOk);
   net()->workspaceSize =
       objectAt<VynMemPlanner>(net(), net()->planner).total + kSpareWorkspaceBytes;
 }
@@ -226,7 +227,7 @@ Model ModelBuilder::store() {
   // A stored image has only the top block: the gaps that planning left stay unused.
   header->arenaStart = arenaEntry(header, header->freeSlotCount - 1).offset;
   header->imageSize = header->arenaStart + kSpareImageBytes;
-  require(header->imageSize <= image_.size(), "the image is full");
+  requireRoom(header->imageSize <= image_.size());
   image_.resize(header->imageSize);
   std::fill(image_.begin() + header->arenaStart, image_.end(), 0);
   resetArena(header);

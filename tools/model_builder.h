@@ -55,6 +55,7 @@ struct NoParams {};
 
 class ModelBuilder {
  public:
+  // `build` is the last number of the model's version, on which the planner's offsets depend.
   explicit ModelBuilder(u32 build = 72);
 
   // The caller's buffers start with the encoding of their tensors.

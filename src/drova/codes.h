@@ -1,6 +1,8 @@
 // The engine's results, and how it reports them.
 #pragma once
 
+#include <cstdarg>
+
 #include "base/log.h"
 #include "base/result.h"
 
@@ -25,6 +27,7 @@ inline constexpr Result DROVA_ERR_TOO_MANY_TASKS = 0x1015;
 
 // To the platform's log, at info level under the tag "DROVA:".
 [[gnu::format(printf, 1, 2)]] void logInfo(const char* format, ...);
+[[gnu::format(printf, 1, 0)]] void logList(const char* format, std::va_list arguments);
 // Logs and returns `code`.
 [[gnu::format(printf, 2, 3)]] Result fail(Result code, const char* format, ...);
 // Passes a result on. A failure is logged, with the code as the format's one argument.

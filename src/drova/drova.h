@@ -1,5 +1,19 @@
 // DROVA, a small engine for convolutional nets in floats. Nets share nothing: any number may run
 // side by side, each on one thread at a time. Nothing here throws, and every failure is logged.
+//
+// A capture uses it for one thing, the mask of a person: the pipelines call ComputeNnMask in
+// mask/nn_mask.h. To follow that call, read in this order:
+//
+//   mask/       fits the frame to the model, runs its net, and makes a mask of the answer
+//   drova.cc    builds a net in the three steps of model/net.h: the layers from the proto, their
+//               weights from the blob, and the pond, the few buffers that all feature maps share
+//   forward.cc  one pass: each layer in turn, then the outputs into the caller's buffers
+//   layers/     layer_table.cc leads from a layer's code to its kernel. A kernel checks its
+//               images (feature_map.h) and leaves most of the arithmetic to nn/.
+//
+// Names: dv... is an operation and PST_DROVA... a record; a kernel that ends in _neon is plain C++
+// like its _c twin (execution.h). The task engine is started only by a pass that asks for tasks,
+// which a capture's does not.
 #pragma once
 
 #include "drova/model/net.h"

@@ -58,4 +58,12 @@ Result Execution::inBlocks(int count, FunctionRef<Result(Range)> work) const {
   return kOk;
 }
 
+Result Execution::refuse(Result code, const char* format, ...) const {
+  std::va_list arguments;
+  va_start(arguments, format);
+  if (!portable()) logList(format, arguments);
+  va_end(arguments);
+  return code;
+}
+
 }  // namespace lowlux::drova

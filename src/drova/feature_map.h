@@ -5,7 +5,6 @@
 
 #include "base/memory/buffer.h"
 #include "drova/codes.h"
-#include "nn/layout/border.h"
 #include "nn/owned_tensor.h"
 
 namespace lowlux::drova {
@@ -79,40 +78,5 @@ inline Buffer<float> dvFastMalloc_Align16Byte(i64 floats) {
 
 // An uncleared map that lives for one call.
 using ScratchMap = nn::OwnedTensor<float>;
-
-inline constexpr u32 DROVA_PAD_CONSTANT = 0;
-inline constexpr u32 DROVA_PAD_REPLICATE = 1;
-
-struct PST_DROVAPAD {
-  i32 iPadTop = 0;
-  i32 iPadBottom = 0;
-  i32 iPadLeft = 0;
-  i32 iPadRight = 0;
-  u32 enPadType = DROVA_PAD_CONSTANT;
-  i32 enPadTerm = 0;  // 1: the layer applies the pads
-  float fPadValue = 0;
-
-  nn::Pads pads() const { return {iPadTop, iPadLeft, iPadBottom, iPadRight}; }
-  nn::Pads appliedPads() const { return enPadTerm == 1 ? pads() : nn::Pads{}; }
-  bool isZero() const { return !pads().anyPositive() && !pads().anyNegative(); }
-  nn::Outside<float> outside() const {
-    return {enPadType == DROVA_PAD_REPLICATE ? Border::kRepeat : Border::kConstant, fPadValue};
-  }
-};
-
-inline constexpr Result kErrPadNull = 290;
-inline constexpr Result kErrPadRecord = 292;
-
-// kErrPadRecord, after a message, for an unknown type or a negative pad.
-Result checkPad(const PST_DROVAPAD& pad);
-
-// `dst` is `src` with the pads around it. When all four are 0 nothing is written. The second form
-// logs nothing.
-Result dvPadFeatureMap(nn::ConstTensor<float> src, const PST_DROVAPAD& pad, nn::Tensor<float> dst);
-Result dvMakeBorder3D_neon(nn::ConstTensor<float> src, const PST_DROVAPAD& pad,
-                           nn::Tensor<float> dst);
-
-// One value of `bias` for each channel.
-void dvAddChannelBias_neon(nn::Tensor<float> map, const float* bias);
 
 }  // namespace lowlux::drova

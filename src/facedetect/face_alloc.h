@@ -1,3 +1,4 @@
+// All that a detector keeps from call to call comes from its caller's memory, through this.
 #pragma once
 
 #include <climits>

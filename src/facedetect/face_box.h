@@ -8,6 +8,7 @@
 
 namespace lowlux::facedetect {
 
+// A rectangle in floats, from its top left to its bottom right corner.
 struct FaceBox {
   float x0 = 0;
   float y0 = 0;

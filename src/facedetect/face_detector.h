@@ -1,5 +1,18 @@
 // Finds faces in an image and, on request, follows them from call to call. A detector serves one
 // thread at a time. No call throws; the codes of the network library pass through.
+//
+// Pipeline A asks it for the one most likely face (pipelines/faces/face_search.h). An image takes
+// this road, which detection.cc has on one screen:
+//
+//   crop.h                   samples a rectangle of the image into a network's input
+//   networks/detector_net.h  proposes boxes in the whole image, or in each given region
+//   suppression.h            keeps one of the boxes that overlap
+//   networks/landmark_net.h  finds eyes, nose and mouth in each box, and so which way up it is
+//   networks/verify_net.h    looks at each face again, upright, and rejects what is none
+//   tracking.h               on request, matches the faces with those of the call before
+//
+// The three networks run on vynet/, each in a networks/net_holder.h. Their weights are compiled in;
+// models/README.md says how they were trained, how well they do and where they fail.
 #pragma once
 
 #include <array>
@@ -27,10 +40,10 @@ using FaceDetectorHandle = std::unique_ptr<FaceDetector, FaceDetectorUninit>;
 struct DetectedFace {
   FaceRect rcFace{};  // a square, which may reach beyond the image
   OrientationCode lfaceOrient = OrientationCode::k0;
-  i32 lfaceID = 0;       // 0 without tracking
-  float ffaceScore = 0;  // 0..1
-  i32 lfaceRoll = 0;     // degrees, 0..360
-  std::array<Point<i32>, 5> ptfaceLandmark{};
+  i32 lfaceID = 0;                             // 0 without tracking
+  float ffaceScore = 0;                        // 0..1
+  i32 lfaceRoll = 0;                           // degrees, 0..360
+  std::array<Point<i32>, 5> ptfaceLandmark{};  // eyes, nose, corners of the mouth
   bool lfaceAspect = false;  // a side of the detected box was more than twice the other
 };
 

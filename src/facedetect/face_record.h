@@ -13,15 +13,22 @@ namespace lowlux::facedetect {
 // Where in the image the chin points.
 enum class FaceClass : i32 { kRemoved, kDown, kRight, kUp, kLeft };
 
-inline constexpr int kLandmarkCount = 5;
+enum Landmark {
+  kFirstEye,
+  kSecondEye,
+  kNose,
+  kFirstMouthCorner,
+  kSecondMouthCorner,
+  kLandmarkCount
+};
 
 struct FaceRecord {
   FaceBox box;
   float score = 0;
   FaceClass faceClass = FaceClass::kDown;
-  float roll = 0;                                      // degrees from straight down toward +x
-  std::array<Point<i32>, kLandmarkCount> landmarks{};  // eyes, nose, corners of the mouth
-  bool firstSource = true;                             // the two choose FaceNms's threshold
+  float roll = 0;  // degrees from straight down toward +x
+  std::array<Point<i32>, kLandmarkCount> landmarks{};
+  bool firstSource = true;  // the two choose FaceNms's threshold
   bool secondSource = false;
   i32 trackId = 0;
 

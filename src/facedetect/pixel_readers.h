@@ -1,5 +1,6 @@
-// Single pixels of the formats that the detector takes, as colour and as grey. Every term of a
-// conversion is rounded down on its own, so white has a grey of 254.
+// Single pixels of the formats that the detector takes, as colour and as grey, by full-range
+// BT.601. Unlike in kernels/colour.h every term is rounded down on its own, so white has a grey of
+// 254.
 #pragma once
 
 #include <algorithm>

@@ -1,3 +1,17 @@
+// The arithmetic of network layers, once for both engines: drova/ and vynet/. Nothing here checks
+// an argument, logs, or knows a model's format; that is the engines' work. What a routine takes for
+// granted it asserts. All of it runs on the calling thread, on the Tensor views of this file.
+//
+//   weighted/  convolution, deconvolution and dense layers, each one loop for floats and for bytes.
+//              convolution.cc is the networks' hot loop, and shaped for speed.
+//   windows/   how a window moves over a plane, and pooling
+//   values/    activations, softmax, the exponential, and the way from a sum back to a byte
+//   layout/    borders, resizing, and the one strided copy behind every permutation
+//   boxes.h    the priors, decoding and suppression of a detection head
+//
+// Where a routine takes an order of summation or a kind of exponential (DotOrder, SumOrder,
+// LineSum, Exponential), the choices agree to rounding. Each layer of an engine names one, so that
+// its last bits are the same on every processor.
 #pragma once
 
 #include <cassert>

@@ -9,6 +9,20 @@
 // All three blocks stay the caller's, and must not move until the release. The weights are only
 // read. A copy is bound once, and used by one thread at a time. For a null or released net, and for
 // an index beyond its inputs or outputs, setters do nothing and getters give a neutral value.
+//
+// The face detector runs its three networks on it (facedetect/networks/net_holder.h), and
+// tools/model_builder.h makes the models. The road from a call to the arithmetic:
+//
+//   runtime/image_format.h  what a model is; read this first
+//   vynet.cc                checks the model, and hands each call to neon_backend.cc
+//   runtime/passes.cc       binds the net, infers its shapes, and runs it layer by layer
+//   runtime/shapes/         each layer's output shape, by the table in runtime/layer_classes.cc
+//   runtime/memory/         the free space of the image, and the tensors' places in the workspace
+//   ops/                    each layer's kernel, by the table in ops/kernel_factory.cc. A kernel
+//                           checks its tensors and leaves most of the arithmetic to nn/.
+//
+// Names: an Op is a layer and its OpEnv the kernel object; FL works on floats, Qua, Quant and U8 on
+// bytes. Neon names the backend, whose kernels are plain C++.
 #pragma once
 
 #include "vynet/runtime/codes.h"

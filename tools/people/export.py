@@ -15,10 +15,8 @@ from torch.nn.utils.fusion import fuse_conv_bn_weights
 import networks
 import train_landmarks
 import train_premask
+from drova_model import DrovaModel
 from training import restored
-
-sys.path.append(str(Path(__file__).parent.parent))
-from premask_writer import DrovaModel  # noqa: E402
 
 LIBRARY_THRESHOLD = math.log(0.3 / 0.7)  # the logit from which the library takes an anchor
 FACE_INPUTS = {"detector": (3, 256), "landmarks": (3, 64), "verifier": (1, 64)}

@@ -21,9 +21,9 @@ Result rectify(nn::ConstTensor<float> in, const PST_DROVARELUPARAM& param, nn::T
                Execution how) {
   return how.inBlocks(in.channels, [&](Range items) {
     const PST_DROVAVECT slopes = param.stSlopeData;
-    if (param.enReluType == 0) {
+    if (param.enReluType == kReluPlain) {
       nn::relu(in.slice(items), out.slice(items));
-    } else if (param.enReluType == 1 || param.enReluType == 2) {
+    } else if (param.enReluType == kReluLeaky || param.enReluType == kReluParametric) {
       nn::leakyRelu(in.slice(items),
                     slopes.size() == 1 ? slopes : slopes.subspan(items.begin, items.size()),
                     out.slice(items));

@@ -7,9 +7,13 @@
 
 namespace lowlux::drova {
 
+// Values of enReluType. Any other clamps to 0 .. 6.
+inline constexpr i32 kReluPlain = 0;       // negative values become 0
+inline constexpr i32 kReluLeaky = 1;       // they are multiplied by a slope
+inline constexpr i32 kReluParametric = 2;  // the same
+
 struct PST_DROVARELUPARAM {
-  // 0: negative values become 0. 1 and 2: they are multiplied by a slope. Else: clamps to 0 .. 6.
-  i32 enReluType = 0;
+  i32 enReluType = kReluPlain;
   i32 iSlopeLen = 1;
   PST_DROVAVECT stSlopeData = {};  // one, or one for each item; needed by every type
 };

@@ -2,6 +2,8 @@
 
 #include <cmath>
 
+#include "base/plane_ops.h"
+
 namespace lowlux::drova {
 namespace {
 
@@ -19,6 +21,25 @@ bool allHaveData(const Images&... images) {
 
 float* write(const Box& box, float* dst) {
   return std::ranges::copy(std::array{box.left, box.top, box.right, box.bottom}, dst).out;
+}
+
+// Cell by cell, in reading order.
+void writeAllPriors(const nn::PriorShapes& shapes, Size cells, Size image,
+                    const PST_DROVAPRIORBOXPARAM& param, float* dst) {
+  const Size size{param.imageWidth == kFromInputs ? image.width : param.imageWidth,
+                  param.imageHeight == kFromInputs ? image.height : param.imageHeight};
+  const auto step = [](float given, int pixels, int count) {
+    return given == kFromInputs ? float(pixels) / float(count) : given;
+  };
+  const float stepX = step(param.stepWidth, size.width, cells.width);
+  const float stepY = step(param.stepHeight, size.height, cells.height);
+
+  for (int y = 0; y < cells.height; ++y) {
+    Point<float> centre{param.offset * stepX, param.offset * stepY + y * stepY};
+    for (int x = 0; x < cells.width; ++x, centre.x += stepX) {
+      dst = nn::writePriors(shapes, centre, size, dst);
+    }
+  }
 }
 
 // By ratio, then by scale.
@@ -57,14 +78,15 @@ void addProposals(const Box& anchor, nn::ConstTensor<float> offsets, ConstPlane<
 }
 
 void clipAndDropSmall(std::vector<Detection>& proposals, const float* imageInfo, int minSize) {
+  const float height = imageInfo[0], width = imageInfo[1], scale = imageInfo[2];
   const auto clip = [](float& value, float side) {
     value = std::max(std::min(value, side - 1), 0.f);
   };
   for (auto& [box, label, score] : proposals) {
-    for (float* y : {&box.top, &box.bottom}) clip(*y, imageInfo[0]);
-    for (float* x : {&box.left, &box.right}) clip(*x, imageInfo[1]);
+    for (float* y : {&box.top, &box.bottom}) clip(*y, height);
+    for (float* x : {&box.left, &box.right}) clip(*x, width);
   }
-  std::erase_if(proposals, [least = imageInfo[2] * minSize](const Detection& proposal) {
+  std::erase_if(proposals, [least = scale * minSize](const Detection& proposal) {
     const Box& box = proposal.box;
     return !(box.right - box.left + 1 >= least && box.bottom - box.top + 1 >= least);
   });
@@ -101,21 +123,7 @@ Result dvPriorBox(const PST_DROVAIMG& features, const PST_DROVAIMG& image,
       out.need() < 2 * i64{out.iImgWth}) {
     return kErrPriorBox;
   }
-  const Size size{param.imageWidth == kFromInputs ? image.iImgWth : param.imageWidth,
-                  param.imageHeight == kFromInputs ? image.iImgHgt : param.imageHeight};
-  const auto step = [](float given, int pixels, int cells) {
-    return given == kFromInputs ? float(pixels) / float(cells) : given;
-  };
-  const float stepX = step(param.stepWidth, size.width, features.iImgWth);
-  const float stepY = step(param.stepHeight, size.height, features.iImgHgt);
-
-  float* next = out.pfImgData;
-  for (int y = 0; y < features.iImgHgt; ++y) {
-    Point<float> centre{param.offset * stepX, param.offset * stepY + y * stepY};
-    for (int x = 0; x < features.iImgWth; ++x, centre.x += stepX) {
-      next = nn::writePriors(shapes, centre, size, next);
-    }
-  }
+  writeAllPriors(shapes, features.size(), image.size(), param, out.pfImgData);
   const std::span boxes(out.pfImgData, out.iImgWth);
   if (param.clip) {
     for (float& value : boxes) value = value > 0 ? std::min(value, 1.f) : 0;

@@ -5,6 +5,8 @@
 #include <functional>
 #include <vector>
 
+#include "drova/padding.h"
+
 namespace lowlux::drova {
 namespace {
 

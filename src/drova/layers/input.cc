@@ -4,6 +4,7 @@
 
 #include "base/owned_plane.h"
 #include "base/table.h"
+#include "drova/resize_bytes.h"
 #include "nn/layout/strided_copy.h"
 
 namespace lowlux::drova {
@@ -15,7 +16,7 @@ struct Conversion {
   int planes;
   std::array<int, 4> bytes;  // of each plane; for grey from colour, of red, green and blue
 
-  bool weighs() const { return planes == 1 && bytesPerPixel > 1; }
+  bool makesGrey() const { return planes == 1 && bytesPerPixel > 1; }
 };
 
 constexpr Conversion kConversions[] = {
@@ -34,34 +35,18 @@ constexpr Conversion kConversions[] = {
     {pixelConversion(kPixelRgbx, kPixelGrey), 4, 1, {0, 1, 2}},
 };
 
+// BT.601, in 256ths.
+constexpr int greyOf(int red, int green, int blue) {
+  return (77 * red + 150 * green + 29 * blue) >> 8;
+}
+
 void convertRow(const u8* pixel, const Conversion& conversion, int plane, std::span<float> row) {
   const auto [red, green, blue, unused] = conversion.bytes;
   for (float& value : row) {
-    value = conversion.weighs() ? (77 * pixel[red] + 150 * pixel[green] + 29 * pixel[blue]) >> 8
-                                : pixel[conversion.bytes[plane]];
+    value = conversion.makesGrey() ? greyOf(pixel[red], pixel[green], pixel[blue])
+                                   : pixel[conversion.bytes[plane]];
     pixel += conversion.bytesPerPixel;
   }
-}
-
-// Two neighbours and their weights, which add up to 2048.
-struct Taps {
-  int first;
-  int second;
-  i32 firstWeight;
-  i32 secondWeight;
-};
-
-std::vector<Taps> tapsFor(int srcLength, int dstLength) {
-  std::vector<Taps> taps;
-  for (int i = 0; i < dstLength; ++i) {
-    const float place = static_cast<float>((i + 0.5) * (double(srcLength) / dstLength) - 0.5);
-    const int whole = truncateTo<int>(place);
-    const int second = std::min(whole + 1, srcLength - 1);
-    const float share = whole < srcLength - 1 ? place - whole : 1;
-    taps.push_back({std::max(second - 1, 0), second, roundTo<i16>((1 - share) * 2048),
-                    roundTo<i16>(share * 2048)});
-  }
-  return taps;
 }
 
 Result copyPlanes(const CallerImage& image, const PST_DROVAIMG& out, Execution how) {
@@ -135,26 +120,6 @@ Result dvResizeImgU8(ConstPlane<u8> src, int channels, Plane<u8> dst) {
   if (src.width < 2 * channels || src.height < 2) return kErrResizeU8Size;
   resizeBytesLinearly(src, channels, dst);
   return kOk;
-}
-
-void resizeBytesLinearly(ConstPlane<u8> src, int channels, Plane<u8> dst) {
-  const std::vector<Taps> columns = tapsFor(src.width / channels, dst.width / channels);
-  const std::vector<Taps> rows = tapsFor(src.height, dst.height);
-  for (int y = 0; y < dst.height; ++y) {
-    u8* out = dst.row(y);
-    for (const Taps& column : columns) {
-      for (int c = 0; c < channels; ++c) {
-        const auto across = [&](int row) {
-          return (src.at(column.first * channels + c, row) * column.firstWeight +
-                  src.at(column.second * channels + c, row) * column.secondWeight) >>
-                 4;
-        };
-        *out++ = clampTo<u8>(((across(rows[y].first) * rows[y].firstWeight >> 16) +
-                              (across(rows[y].second) * rows[y].secondWeight >> 16) + 2) >>
-                             2);
-      }
-    }
-  }
 }
 
 Result dvSubMeanAndNorm(const PST_DROVAIMG& map, const MeanAndNorm& values, Execution how) {

@@ -62,10 +62,6 @@ Result dvConvertInputPixels(ConstPlane<u8> pixels, u32 code, const PST_DROVAIMG&
 // resizeBytesLinearly for 1, 3 or 4 channels and at least 2 x 2 pixels.
 Result dvResizeImgU8(ConstPlane<u8> src, int channels, Plane<u8> dst);
 
-// Bilinear with 11-bit weights and pixel centres on half integers. An enlargement extrapolates at
-// the left and top, and repeats the edge at the right and bottom. The widths count bytes.
-void resizeBytesLinearly(ConstPlane<u8> src, int channels, Plane<u8> dst);
-
 // Stands for dvSubMeanAndNorm_neon and dvSubMeanAndNorm_c.
 Result dvSubMeanAndNorm(const PST_DROVAIMG& map, const MeanAndNorm& values, Execution how);
 

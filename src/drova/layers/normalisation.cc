@@ -2,6 +2,7 @@
 
 #include <array>
 
+#include "base/plane_ops.h"
 #include "nn/values/exponential.h"
 
 namespace lowlux::drova {

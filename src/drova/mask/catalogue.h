@@ -1,4 +1,5 @@
-// The models that the wrapper knows by number.
+// The models that the wrapper knows by number. Only kPremaskModel is compiled in; any other needs
+// an init function that brings its net.
 #pragma once
 
 #include "base/geometry.h"
@@ -18,17 +19,22 @@ struct NnModelConfig {
 
 // What a model's net is fed, and what happens around it. Kinds without a name run no net.
 enum NnModelKind {
-  kImageOnly = 0,
-  kTwoStage = 2,
-  kFaceTwoStage = 4,
-  kPriorAndWork = 5,
-  kWorkAndMask = 7,
-  kWork = 10,
-  kPremask = 14,
-  kFloatImage = 22,
+  kImageOnly = 0,     // the picture
+  kTwoStage = 2,      // see two_stage.h
+  kFaceTwoStage = 4,  // likewise
+  kPriorAndWork = 5,  // the picture and those planes of the context
+  kWorkAndMask = 7,   // likewise
+  kWork = 10,         // likewise
+  kPremask = 14,      // the picture and the prior
+  kFloatImage = 22,   // the picture as planes of 0 .. 1
   kNoKind = 23,
 };
 
 NnModelKind NnModelGetKind(int id);
+
+// Whether a run is refused without a face in the context.
+constexpr bool needsFace(int kind) { return (kind >= 5 && kind <= 8) || kind == 10 || kind == 11; }
+// Whether the input is reduced by the means of areas, not bilinearly.
+constexpr bool resizesByArea(int kind) { return kind >= 1 && kind <= 4; }
 
 }  // namespace lowlux::drova

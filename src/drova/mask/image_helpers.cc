@@ -2,6 +2,7 @@
 
 #include <cmath>
 
+#include "drova/resize_bytes.h"
 #include "nn/values/softmax.h"
 #include "toolkit/resize/half_pixel.h"
 

@@ -8,7 +8,8 @@
 namespace lowlux::drova {
 namespace {
 
-// The V and U of an I444 frame as NV21 has them: pairs of the means of 2 x 2 pixels.
+// The V and U of an I444 frame as NV21 has them: pairs of the means of 2 x 2 pixels. The
+// toolkit's converter would copy the luma too.
 OwnedPlane<u8> chromaPairsOf(MemoryManager* memory, const ImageRecord& frame) {
   OwnedPlane<u8> pairs(memory, {frame.i32Width, frame.i32Height / 2});
   for (const int offset : {vOffset(kNv21), uOffset(kNv21)}) {

@@ -14,6 +14,8 @@ constexpr u8 kPremaskProto[] = {
 constexpr u8 kPremaskWeights[] = {
 #include "models/premask_weights.inc"
 };
+constexpr Size kPremaskSize{112, 112};
+constexpr float kPremaskMean = 128;
 
 constexpr int kModelWithSwappedClasses = 25;
 constexpr u8 kPriorOfClass1 = 127;
@@ -51,8 +53,6 @@ Result forwardFloats(NnModelContext& context, ConstPlane<u8> picture, float* out
                 netBuffer(context.outputName, outputOf(context, output)), kInTasks);
 }
 
-bool needsFace(int kind) { return (kind >= 5 && kind <= 8) || kind == 10 || kind == 11; }
-
 Result runByKind(NnModelContext& context, ConstPlane<u8> picture, float* output) {
   const NnModelKind kind = NnModelGetKind(context.id);
   if (kind == kNoKind || (needsFace(kind) && context.faces.empty())) return kInvalidArgument;
@@ -85,8 +85,8 @@ NnModelInit NnModelGetInitFunc() { return NnModelInitPremask; }
 Result NnModelInitPremask(NnModelContext& context) {
   const auto proto =
       std::bit_cast<std::array<float, sizeof kPremaskProto / sizeof(float)>>(kPremaskProto);
-  return NnModelInitNet(context, {112, 112}, kPremaskWeights, proto, "data", "premask", "topout",
-                        128, 1);
+  return NnModelInitNet(context, kPremaskSize, kPremaskWeights, proto, "data", "premask", "topout",
+                        kPremaskMean, /*scale=*/1);
 }
 
 Result NnModelInitNet(NnModelContext& context, Size size, Blob weights, Proto proto,

@@ -1,6 +1,6 @@
-// A model of the catalogue with its net, from a picture to planes of floats. Pictures are planes of
-// B, G and R bytes. The four operations at the end do not throw; the helpers before them throw
-// std::bad_alloc.
+// The model wrapper: a model of the catalogue with its net, from a picture to planes of floats.
+// Pictures are planes of B, G and R bytes. A caller uses NnModelCreate, NnModelPrepareInput,
+// NnModelRun and NnModelRelease, which do not throw; the helpers before them throw std::bad_alloc.
 #pragma once
 
 #include "base/image.h"

@@ -123,8 +123,7 @@ Result NnModelPrepareInput(const ImageRecord& source, std::optional<Rect> box, i
   if (!input) return kInvalidArgument;
   const auto [width, height] = context.config.size;
   const ImageRecord destination = bgrImageOf({input, kColours * width, height, kColours * width});
-  const int kind = NnModelGetKind(context.id);
-  const bool byArea = kind >= 1 && kind <= kFaceTwoStage;
+  const bool byArea = resizesByArea(NnModelGetKind(context.id));
   return reportingOutOfMemory([&] {
     switch (source.u32Format) {
       case kNv21:

@@ -1,5 +1,5 @@
 // The record of each type of layer, word by word. Braces evaluate from left to right.
-#include "drova/model/proto_reader.h"
+#include "drova/model/layer_records.h"
 
 namespace lowlux::drova {
 namespace {

@@ -1,9 +1,16 @@
-#include "drova/model/proto_reader.h"
+// From a proto to the layers of a net and the names of its inputs and outputs.
+#include "drova/model/layer_records.h"
 
 namespace lowlux::drova {
 namespace {
 
-constexpr std::size_t kHeaderWords = 7;
+enum HeaderWord : std::size_t {
+  kFrameworkWord = 0,
+  kPlatformWord = 5,
+  kLayerCountWord,
+  kHeaderWords
+};
+constexpr i32 kAlsoFrameworkAA = 1;
 constexpr int kNameWords = 10;
 
 // A name ends at its first space or zero.
@@ -39,11 +46,12 @@ Result dvCreateNetInOutImgNameIDMapTabel(Proto tables, PST_DROVANET& net) {
 Result dvNetPreCalc(Proto proto, PST_DROVANET& net) {
   if (proto.size() < kHeaderWords) return DROVA_ERR_PROTO;
   const auto integer = truncateTo<i32, float>;
-  net.iFramework = integer(proto[0]) == 1 ? DROVA_FRAMEWORK_AA : integer(proto[0]);
-  if (const i32 platform = integer(proto[5]); platform != DROVA_PLATFORM_ARM) {
+  const i32 framework = integer(proto[kFrameworkWord]);
+  net.iFramework = framework == kAlsoFrameworkAA ? DROVA_FRAMEWORK_AA : framework;
+  if (const i32 platform = integer(proto[kPlatformWord]); platform != DROVA_PLATFORM_ARM) {
     return fail(DROVA_ERR_FAIL, "Platform is error: %d \n", platform);
   }
-  net.iLayerNum = integer(proto[6]);
+  net.iLayerNum = integer(proto[kLayerCountWord]);
 
   const Proto body = proto.subspan(kHeaderWords);
   if (net.iLayerNum > std::ranges::count_if(body, isLayerCode, integer)) {

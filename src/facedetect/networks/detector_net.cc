@@ -8,9 +8,11 @@
 namespace lowlux::facedetect {
 namespace {
 
+// For each level the scores, then the offsets, of all anchors of a cell.
 constexpr nn::Shape kHeads[] = {{4, 32, 32}, {8, 32, 32}, {8, 16, 16}, {16, 16, 16},
                                 {8, 8, 8},   {16, 8, 8},  {2, 4, 4},   {4, 4, 4}};
 
+// The anchors' sides and grids, on which the network was trained (tools/people/networks.py).
 constexpr float kSmall[] = {16, 24};
 constexpr float kMedium[] = {32, 48, 64, 80};
 constexpr float kLarge[] = {96, 128, 160, 192};

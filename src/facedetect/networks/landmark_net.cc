@@ -55,7 +55,8 @@ void FaceRollFromLandmarks(const LandmarkPoints& points, float offset, FaceRecor
   const auto between = [&](int a, int b) {
     return ((points[a] + shift) + (points[b] + shift)) * 0.5f;
   };
-  const float roll = rollOf(between(3, 4) - between(0, 1));
+  const float roll =
+      rollOf(between(kFirstMouthCorner, kSecondMouthCorner) - between(kFirstEye, kSecondEye));
   face.roll = std::isnan(roll) ? 0 : roll;
   face.faceClass = classOf(face.roll);
 }

@@ -1,4 +1,4 @@
-// Running a step that can fail over the items of a batch.
+// Running a step that can fail over the items of a batch, and what such steps most often report.
 #pragma once
 
 #include "vynet/ops/report.h"

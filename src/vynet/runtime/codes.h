@@ -8,10 +8,9 @@ namespace lowlux::vynet {
 inline constexpr Result kErrMemory = 1;    // a block is too small, or none could be had
 inline constexpr Result kErrArgument = 2;  // also a wrong count, size or parameter
 inline constexpr Result kErrNoBackend = 3;
-inline constexpr Result kErrAxis = 3;   // of a shape rule
-inline constexpr Result kErrShape = 4;  // of a shape rule
-inline constexpr Result kErrMismatch =
-    5;  // image, weights, workspace and input don't belong together
+inline constexpr Result kErrAxis = 3;      // of a shape rule
+inline constexpr Result kErrShape = 4;     // of a shape rule
+inline constexpr Result kErrMismatch = 5;  // image, weights, workspace or input of another model
 inline constexpr Result kPaused = 6;
 inline constexpr Result kErrBuffer = 100;
 inline constexpr Result kErrUnsupported = 101;

@@ -318,8 +318,8 @@ struct CropParams {
 };
 
 struct PermuteParams {
-  std::array<i32, 4> order = {kAxisN, kAxisH, kAxisW,
-                              kAxisC};   // the input axis of each output axis
+  // The input axis of each output axis.
+  std::array<i32, 4> order = {kAxisN, kAxisH, kAxisW, kAxisC};
   std::array<i32, 4> inputStrides = {};  // from the shape rule
   std::array<i32, 4> outputStrides = {};
   i32 count = 0;

@@ -1,8 +1,10 @@
-// What the convolution and the deconvolution share.
+// What the layers with a window share.
 #pragma once
 
+#include "base/plane_ops.h"
 #include "base/table.h"
 #include "drova/feature_map.h"
+#include "drova/padding.h"
 #include "nn/weighted/filters.h"
 
 namespace lowlux::drova {
@@ -29,6 +31,14 @@ struct FilterTask {
 
 inline nn::FloatFilters filtersOf(const PST_DROVAMAT& weights, PST_DROVAVECT bias, i32 iBiasTerm) {
   return {weights.pfMatData, iBiasTerm == 1 ? bias.data() : nullptr};
+}
+
+// One value of `bias` for each channel.
+inline void dvAddChannelBias_neon(nn::Tensor<float> map, const float* bias) {
+  for (int c = 0; c < map.channels; ++c) {
+    const auto biased = [addend = bias[c]](float value) { return value + addend; };
+    mapSamples(map.plane(c), biased, map.plane(c));
+  }
 }
 
 // The first of a table's kernels that serves the window; null when none does.

@@ -60,7 +60,8 @@ Result mf_Vyn_Mean_Normal_FLOAT_Neon_OpEnv_KnlSlide(const Layer& layer) {
     return report(kErrArgument, __func__, "[ERROR] Data Type.");
   if (in.dims.c > std::ssize(MeanNormalParams{}.means)) return kErrArgument;
   if (in.dims.n != out.dims.n || shapeOf(in) != shapeOf(out)) return kErrArgument;
-  isU8(in) ? subtractMeans<u8>(layer) : subtractMeans<float>(layer);
+  if (isU8(in)) subtractMeans<u8>(layer);
+  if (isFloat(in)) subtractMeans<float>(layer);
   return kOk;
 }
 

@@ -1,5 +1,6 @@
 // The convolution and the deconvolution for the common windows, each under a name. A name is called
 // like a function, with the record of one group, or of all channels if it is depthwise.
+// All names share the one loop of nn/weighted/; a name only fixes its window.
 #pragma once
 
 #include "nn/weighted/convolution.h"

@@ -1,4 +1,5 @@
-// Other orders of the same weights. Source and destination do not overlap.
+// Other orders of the same weights. Source and destination do not overlap. The kernels need
+// none of them: they read the weights as these lie in the model.
 #pragma once
 
 #include "nn/weighted/deconvolution.h"

@@ -14,10 +14,19 @@ from typing import NamedTuple
 
 import numpy as np
 
-CONV, RELU, DECONV, INPIMG, CONCAT = 21761, 21767, 21769, 21770, 21771
+# The format is that of src/drova/model/net.h; layer_records.cc there reads each layer's words.
+CONV, RELU, DECONV, INPIMG, CONCAT = 0x5501, 0x5507, 0x5509, 0x550A, 0x550B
 FRAMEWORK, PLATFORM, LAYER_END = 1, 3, 0xAAAA
 READ, WRITTEN, NET_OUTPUT, NET_INPUT = 0x88000, 0x77000, 0x700000, 0x800000
-CHANNEL_AXIS = 768
+MAP_DIMS, CHANNEL_AXIS = 3, 768
+NAME_WORDS = 10  # of two characters each
+UNREAD_HEADER_WORDS = (1, 5, 108, 0)
+
+
+def window_words(side, stride):
+    """What a convolution and a deconvolution begin with."""
+    dilation, has_bias, groups = 1, 1, 1
+    return side, side, stride, stride, dilation, dilation, has_bias, groups
 
 
 class Map(NamedTuple):
@@ -44,7 +53,8 @@ class DrovaModel:
         channels, inputs, side, _ = weights.shape
         assert inputs == x.channels
         pad = side // 2
-        self._begin(CONV, side, side, stride, stride, 1, 1, 1, 1, *[pad] * 4, 0, pad > 0, 0, 0)
+        pad_type, pad_value, is_global = 0, 0, 0
+        self._begin(CONV, *window_words(side, stride), *[pad] * 4, pad_type, pad > 0, pad_value, is_global)
         self._kernel(weights, bias)
         self._read(x)
         return self._write(self._new(channels, *((n + 2 * pad - side) // stride + 1 for n in x[2:])))
@@ -53,15 +63,17 @@ class DrovaModel:
         """The stride is the kernel's side."""
         inputs, channels, side, _ = weights.shape
         assert inputs == x.channels
-        self._begin(DECONV, *[side] * 4, 1, 1, 1, 1, *[0] * 5)
+        pads, is_cut = [0] * 4, 0
+        self._begin(DECONV, *window_words(side, side), *pads, is_cut)
         self._kernel(weights, bias)
         self._read(x)
         return self._write(self._new(channels, x.height * side, x.width * side))
 
     def relu(self, x):
         """In place."""
-        self._begin(RELU, 0, 1)
-        self._blob += np.zeros(1, "<f4").tobytes()
+        plain, slopes = 0, 1
+        self._begin(RELU, plain, slopes)
+        self._blob += np.zeros(slopes, "<f4").tobytes()
         self._read(x)
         return self._write(x)
 
@@ -77,8 +89,8 @@ class DrovaModel:
         self._outputs += self._mark(x, NET_OUTPUT, name)
 
     def write(self, proto_path, blob_path):
-        header = [FRAMEWORK, 1, 5, 108, 0, PLATFORM, self._layers]
-        tables = [word for table in (self._inputs, self._outputs) for word in (len(table) // 11, *table)]
+        header = [FRAMEWORK, *UNREAD_HEADER_WORDS, PLATFORM, self._layers]
+        tables = [word for table in (self._inputs, self._outputs) for word in (len(table) // (1 + NAME_WORDS), *table)]
         proto = np.array([*header, *self._words, LAYER_END, *tables], "<f4")
         pathlib.Path(proto_path).write_bytes(proto.tobytes())
         pathlib.Path(blob_path).write_bytes(self._blob)
@@ -92,18 +104,18 @@ class DrovaModel:
         return Map(self._maps, *shape)
 
     def _read(self, x):
-        self._words += [READ | x.number, 3, *x[1:]]
+        self._words += [READ | x.number, MAP_DIMS, *x[1:]]
 
     def _write(self, x):
         self._last_written[x.number] = len(self._words)
-        self._words += [WRITTEN | x.number, 3, *x[1:]]
+        self._words += [WRITTEN | x.number, MAP_DIMS, *x[1:]]
         return x
 
     def _mark(self, x, mark, name):
         """Returns the map's entry for a name table."""
         place = self._last_written[x.number]
         self._words[place] |= mark
-        return [self._words[place], *np.frombuffer(name.ljust(20).encode(), "<u2")]
+        return [self._words[place], *np.frombuffer(name.ljust(2 * NAME_WORDS).encode(), "<u2")]
 
     def _kernel(self, weights, bias):
         self._blob += bytes(4)  # 32-bit floats

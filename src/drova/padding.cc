@@ -1,4 +1,4 @@
-#include "drova/feature_map.h"
+#include "drova/padding.h"
 
 namespace lowlux::drova {
 
@@ -28,13 +28,6 @@ Result dvMakeBorder3D_neon(nn::ConstTensor<float> src, const PST_DROVAPAD& pad,
   if (pad.enPadType > DROVA_PAD_REPLICATE || pad.pads().anyNegative()) return kErrPadRecord;
   if (!pad.isZero()) nn::addBorder(src, pad.pads(), pad.outside(), dst);
   return kOk;
-}
-
-void dvAddChannelBias_neon(nn::Tensor<float> map, const float* bias) {
-  for (int c = 0; c < map.channels; ++c) {
-    const auto biased = [addend = bias[c]](float value) { return value + addend; };
-    mapSamples(map.plane(c), biased, map.plane(c));
-  }
 }
 
 }  // namespace lowlux::drova
