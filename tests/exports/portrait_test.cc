@@ -105,7 +105,6 @@ TEST_P(Portrait, LeaksNothingWhenTheHeapRefuses) {
   });
 }
 
-// --gtest_random_seed=N takes other captures.
 // A lone brightest frame ends the capture right after the networks, so the refusals fall on them.
 TEST(PortraitNetworks, ReportALackOfMemoryAsSuch) {
   Burst burst = portraitBurst();
@@ -115,6 +114,7 @@ TEST(PortraitNetworks, ReportALackOfMemoryAsSuch) {
       Handle(1), burst, kSquare, [](const CameraImage&) { return false; }, CRV_LX_INVALID_ARGUMENT);
 }
 
+// --gtest_random_seed=N takes other captures.
 TEST_P(Portrait, SurvivesRandomCaptures) {
   std::minstd_rand random(2 * GTEST_FLAG_GET(random_seed) + GetParam() + 1);
   const auto between = [&](int low, int high) { return low + int(random() % (high - low + 1)); };

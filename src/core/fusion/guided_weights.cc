@@ -44,7 +44,7 @@ WindowLines fitWindows(MemoryManager* memory, ConstPlane<u8> luma, ConstPlane<u8
   WindowSums<u16, i32> crossSums(memory, size, productRows(luma, mask, products.data()), window);
   const OwnedPlane<float> scratch(memory, {size.width, 4});
   float* const lumaMeans = scratch.row(0);
-  float* const masmeans = scratch.row(1);
+  float* const maskMeans = scratch.row(1);
   float* const squareMeans = scratch.row(2);
   float* const slopes = scratch.row(3);
 
@@ -63,11 +63,11 @@ WindowLines fitWindows(MemoryManager* memory, ConstPlane<u8> luma, ConstPlane<u8
   };
   for (int y = 0; y < size.height; ++y) {
     lumaSums.next(lumaMeans, mean);
-    maskSums.next(masmeans, mean);
+    maskSums.next(maskMeans, mean);
     squareSums.next(squareMeans, mean);
-    crossSums.next(slopes, slopeOf, lumaMeans, masmeans, squareMeans);
+    crossSums.next(slopes, slopeOf, lumaMeans, maskMeans, squareMeans);
     mapRow(lines.slope.row(y), size.width, fixedSlope, slopes);
-    mapRow(lines.offset.row(y), size.width, fixedOffset, slopes, lumaMeans, masmeans);
+    mapRow(lines.offset.row(y), size.width, fixedOffset, slopes, lumaMeans, maskMeans);
   }
   return lines;
 }
