@@ -9,8 +9,7 @@
 //   filter/    3 x 3 windows, box means, Gaussians, integrals, differences, affine warps
 //
 // convert_engine.h and resize_engine.h run the same kernels in bands on a task pool. A capture gets
-// here only through drova/mask/, which resizes, turns and converts a frame for its network and
-// grows and shrinks the mask.
+// here only through drova/mask/, which resizes, turns and converts a frame for its network.
 //
 // The operations check null pointers first, then formats and sizes. One that fails has written
 // nothing. None throws, logs or keeps state. The widths of planes count bytes.

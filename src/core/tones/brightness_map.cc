@@ -58,11 +58,7 @@ void extendMapping(std::span<const u32> counts, std::span<i64> cheapest, u8* cho
 
 }  // namespace
 
-LumaHistogram histogramY(ConstPlane<u8> luma) {
-  LumaHistogram histogram{};
-  forEachSample([&](u8 value) { ++histogram[value]; }, luma);
-  return histogram;
-}
+LumaHistogram histogramY(ConstPlane<u8> luma) { return histogramOf(luma); }
 
 BrightnessLut buildHistogramMatchLut(const LumaHistogram& frame, const LumaHistogram& reference) {
   const double pixels = std::accumulate(frame.begin(), frame.end(), 0.0);

@@ -4,11 +4,12 @@
 #include <array>
 
 #include "base/plane.h"
+#include "kernels/histogram.h"
 
 namespace lowlux {
 
 using BrightnessLut = std::array<u8, 256>;
-using LumaHistogram = std::array<u32, 256>;
+using LumaHistogram = ByteHistogram;
 
 LumaHistogram histogramY(ConstPlane<u8> luma);
 

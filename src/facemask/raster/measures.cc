@@ -44,11 +44,7 @@ FaceMaskStatus MaskRasterToGrey(ConstColourPlane bgr, MaskPlaneView grey) {
   return FaceMaskOk;
 }
 
-GreyHistogram MaskRasterGreyHistogram(ConstMask grey) {
-  GreyHistogram counts{};
-  forEachSample([&](u8 value) { ++counts[value]; }, grey);
-  return counts;
-}
+GreyHistogram MaskRasterGreyHistogram(ConstMask grey) { return histogramOf(grey); }
 
 GreyHistogram MaskRasterGreyHistogram(ConstColourPlane bgr) {
   GreyHistogram counts{};

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "facemask/raster/raster.h"
+#include "kernels/histogram.h"
 
 namespace lowlux::facemask {
 
@@ -10,7 +11,7 @@ FaceMaskStatus MaskRasterToGrey(ConstColourPlane bgr, MaskPlaneView grey);
 u8 greyOf(Colour bgr);
 
 // The masked forms count where the mask is 255.
-using GreyHistogram = std::array<u32, 256>;
+using GreyHistogram = ByteHistogram;
 GreyHistogram MaskRasterGreyHistogram(ConstMask grey);
 GreyHistogram MaskRasterGreyHistogram(ConstColourPlane bgr);
 GreyHistogram MaskRasterGreyHistogramMasked(ConstMask grey, ConstMask mask);

@@ -8,15 +8,13 @@
 #include <span>
 
 #include "base/memory/memory_manager.h"
-#include "base/orientation.h"
 #include "base/plane.h"
 #include "base/result.h"
 #include "gloaming/align/model.h"
+#include "gloaming/records.h"
 #include "threadpool/thread_pool.h"
 
 namespace lowlux::gloaming {
-
-inline constexpr int kMaxAlignedFrames = 12;
 
 // Results of a run.
 inline constexpr Result kNoFramePools = 5;
@@ -28,23 +26,17 @@ inline constexpr Result kMovedFar = 2;
 inline constexpr Result kMovedOutOfReach = 3;
 inline constexpr Result kImplausibleMotion = 4;
 
-struct FaceBlock {
-  int count = 0;
-  FaceRect rect{};  // of the first face, in the mask's pixels
-  OrientationCode orientation{};
-};
-
 struct AlignJob {
   MemoryManager* memory = nullptr;
   int frameCount = 0;
   int refIndex = 0;
   Plane<const u8> sceneMask;  // 0 or 255, of the frames' size; or empty
-  std::optional<FaceBlock> faceBlock;
+  std::optional<GloamingFace> faceBlock;
   int gridStep = 16;
   Size gridSize;                    // in nodes, at least 3 x 3
   int meshSize = 1;                 // cells a side, for the per-frame aligner: 1, 3, 6 or 12
   std::function<bool()> cancelled;  // the batch aligner asks it between its stages
-  std::array<Result, kMaxAlignedFrames> frameStatus{};
+  std::array<Result, kGloamingMaxFrames> frameStatus{};
 };
 
 inline AlignJob AlignJobCreate(MemoryManager* memory) {
@@ -55,7 +47,9 @@ inline AlignJob AlignJobCreate(MemoryManager* memory) {
 inline void AlignJobSetFrameCount(AlignJob& job, int count) { job.frameCount = count; }
 inline void AlignJobSetRefIndex(AlignJob& job, int index) { job.refIndex = index; }
 inline void AlignJobSetSceneMask(AlignJob& job, ConstPlane<u8> mask) { job.sceneMask = mask; }
-inline void AlignJobSetFaceBlock(AlignJob& job, const FaceBlock& block) { job.faceBlock = block; }
+inline void AlignJobSetFaceBlock(AlignJob& job, const GloamingFace& block) {
+  job.faceBlock = block;
+}
 inline void AlignJobSetGridStep(AlignJob& job, int step) { job.gridStep = step; }
 inline void AlignJobSetGridSize(AlignJob& job, Size nodes) { job.gridSize = nodes; }
 inline void AlignJobSetMeshSize(AlignJob& job, int cells) { job.meshSize = cells; }

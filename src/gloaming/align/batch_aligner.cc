@@ -98,8 +98,8 @@ class BatchAligner : FrameAligner {
     SmoothGridAtMaskBoundary(job_.memory, job_.sceneMask, job_.gridStep, grid);
   }
 
-  std::array<TrackedImage, kMaxAlignedFrames> images_;
-  std::array<Model, kMaxAlignedFrames> maskModels_;
+  std::array<TrackedImage, kGloamingMaxFrames> images_;
+  std::array<Model, kGloamingMaxFrames> maskModels_;
 };
 
 }  // namespace

@@ -24,7 +24,7 @@ FeatureTracker TrackerConfigure(const AlignJob& job, Size frame) {
 
 FrameAligner::FrameAligner(AlignJob& job, std::span<AlignedFrame> frames)
     : job_(job), frames_(frames), tracker_(TrackerConfigure(job, frameSize())) {
-  assert(std::ssize(frames) == job.frameCount && job.frameCount <= kMaxAlignedFrames);
+  assert(std::ssize(frames) == job.frameCount && job.frameCount <= kGloamingMaxFrames);
   assert(job.sceneMask.empty() || job.sceneMask.size() == frameSize());
   job.frameStatus.fill(kOk);
   for (AlignedFrame& frame : frames) ModelSetIdentity(frame.model);
@@ -47,8 +47,8 @@ void FrameAligner::forEachMovedFrame(const AlignPools& pools,
 
 Result FrameAligner::forEachMovedFrame(const AlignPools& pools, int threads,
                                        FunctionRef<void(int, ThreadPool*)> task) const {
-  std::array<OwnedThreadPool, kMaxAlignedFrames> owned;
-  std::array<ThreadPool*, kMaxAlignedFrames> made{};
+  std::array<OwnedThreadPool, kGloamingMaxFrames> owned;
+  std::array<ThreadPool*, kGloamingMaxFrames> made{};
   const bool makesPools = pools.main && pools.perFrame.empty();
   for (int frame = 0; makesPools && frame < job_.frameCount; ++frame) {
     if (frame == job_.refIndex) continue;

@@ -43,7 +43,7 @@ class PerFrameAligner : FrameAligner {
     return DetectKeypoints(tracker_, pool, reference, Selection::kSpread);
   }
 
-  void markFace(ThreadPool* pool, const FaceBlock& face) {
+  void markFace(ThreadPool* pool, const GloamingFace& face) {
     const Rect given{face.rect.left, face.rect.top, face.rect.right, face.rect.bottom};
     tracker_.faceRect = FaceRegionGrow(given, job_.sceneMask, face.orientation);
     faceMask_ = clonePlane(job_.memory, job_.sceneMask);

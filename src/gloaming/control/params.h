@@ -4,18 +4,9 @@
 #include <array>
 
 #include "base/geometry.h"
-#include "base/orientation.h"
-#include "lowlux.h"
+#include "gloaming/records.h"
 
 namespace lowlux::gloaming {
-
-inline constexpr int kGloamingMaxFrames = 12;
-
-struct GloamingFace {
-  int count = 0;
-  FaceRect rect{};
-  OrientationCode orientation{};
-};
 
 // The values that stand out among those of the fields below.
 inline constexpr int kAlignPerFrame = 0;

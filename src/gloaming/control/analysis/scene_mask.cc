@@ -4,28 +4,14 @@
 #include <array>
 #include <ranges>
 
+#include "kernels/histogram.h"
+
 namespace lowlux::gloaming {
 namespace {
 
 constexpr double kTailShare = 0.01;
 constexpr int kFlatSpread = 9;
 constexpr double kLeastShareOfCell = 0.3;
-
-using Histogram = std::array<u32, 256>;
-
-// A mask is long runs of one value, so neighbours count apart and do not wait for each other.
-Histogram histogramOf(ConstPlane<u8> image) {
-  constexpr int kLanes = 4;
-  std::array<Histogram, kLanes> lanes{};
-  for (int y = 0; y < image.height; ++y) {
-    const u8* row = image.row(y);
-    for (int x = 0; x < image.width; ++x) ++lanes[x % kLanes][row[x]];
-  }
-  Histogram total{};
-  for (const Histogram& lane : lanes)
-    mapRow(total.data(), 256, std::plus(), total.data(), lane.data());
-  return total;
-}
 
 // How many bins hold no more than `tail` pixels together.
 int binsOfTail(std::ranges::range auto bins, i64 tail) {
@@ -37,7 +23,7 @@ int binsOfTail(std::ranges::range auto bins, i64 tail) {
   return passed;
 }
 
-int spreadOf(const Histogram& histogram, i64 pixels) {
+int spreadOf(const ByteHistogram& histogram, i64 pixels) {
   const i64 tail = truncateTo<i64>(static_cast<double>(pixels) * kTailShare);
   return 255 - binsOfTail(histogram | std::views::reverse, tail) - binsOfTail(histogram, tail);
 }
@@ -46,7 +32,7 @@ struct PixelClass {
   float share = 0;
   float moment = 0;
 
-  PixelClass(const Histogram& histogram, Range values, i64 pixels) {
+  PixelClass(const ByteHistogram& histogram, Range values, i64 pixels) {
     for (int value = values.begin; value < values.end; ++value) {
       const float p = static_cast<float>(histogram[value]) / static_cast<float>(pixels);
       share += p;
@@ -60,7 +46,7 @@ struct PixelClass {
   }
 };
 
-int otsuThreshold(const Histogram& histogram, i64 pixels) {
+int otsuThreshold(const ByteHistogram& histogram, i64 pixels) {
   std::array<float, 256> separation;
   for (int t = 0; t < 256; ++t) {
     const PixelClass dark(histogram, {0, t + 1}, pixels), bright(histogram, {t + 1, 256}, pixels);
@@ -87,7 +73,7 @@ bool fillsSomeNinth(ConstPlane<u8> mask) {
 
 OwnedPlane<u8> findSceneMask(MemoryManager* memory, ConstPlane<u8> image, int polarity) {
   if (image.empty()) return {};
-  const Histogram histogram = histogramOf(image);
+  const ByteHistogram histogram = histogramOf(image);
   const i64 pixels = image.size().area();
   if (spreadOf(histogram, pixels) <= kFlatSpread) return {};
 

@@ -79,7 +79,7 @@ Result AlignFrames(const GloamingContext& context, const Burst& burst, ConstPlan
   AlignJobSetFrameCount(job, burst.count());
   AlignJobSetRefIndex(job, burst.refIndex);
   AlignJobSetSceneMask(job, sceneMask);
-  AlignJobSetFaceBlock(job, {params.face.count, params.face.rect, params.face.orientation});
+  AlignJobSetFaceBlock(job, params.face);
   AlignJobSetGridStep(job, gridStep);
   AlignJobSetGridSize(job, gridSizeFor(burst.size(), gridStep));
   if (mode == kAlignBatch) return runAligner(context, burst, job, RunBatchAligner, alignment);

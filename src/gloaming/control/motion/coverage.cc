@@ -33,11 +33,11 @@ Rect coveredBy(const MotionGrid& grid, int step, Size size) {
 }
 
 // How far the reference's corners reach beyond each side of the frame.
-struct Margins {
+struct Overhang {
   int left = 0, top = 0, right = 0, bottom = 0;
 };
 
-Margins marginsOf(const Model& m, Size size) {
+Overhang overhangOf(const Model& m, Size size) {
   const auto corner = [&m](int column, int row) {
     constexpr float kFar = 1 << 24;
     const float x = static_cast<float>(column), y = static_cast<float>(row);
@@ -53,15 +53,15 @@ Margins marginsOf(const Model& m, Size size) {
           std::max({bottomLeft.y, bottomRight.y, height}) - height};
 }
 
-bool isNear(const Margins& margins, Size size) {
-  return std::max(margins.left, margins.right) < size.width / 8 - 32 &&
-         std::max(margins.top, margins.bottom) < size.height / 8 - 32;
+bool isNear(const Overhang& overhang, Size size) {
+  return std::max(overhang.left, overhang.right) < size.width / 8 - 32 &&
+         std::max(overhang.top, overhang.bottom) < size.height / 8 - 32;
 }
 
-Rect inside(const Margins& margins, Size size) {
+Rect inside(const Overhang& overhang, Size size) {
   const auto even = [](int margin) { return margin > 2 ? roundUp(margin, 2) : 0; };
-  return {even(margins.left), even(margins.top), size.width - even(margins.right),
-          size.height - even(margins.bottom)};
+  return {even(overhang.left), even(overhang.top), size.width - even(overhang.right),
+          size.height - even(overhang.bottom)};
 }
 
 }  // namespace
@@ -75,9 +75,9 @@ Coverage coverageOf(const Alignment& alignment, int refIndex, Size size) {
       if (alignment.grids.done) {
         valid = valid.intersected(coveredBy(alignment.grids.frames[i], alignment.grids.step, size));
       } else {
-        const Margins margins = marginsOf(alignment.models[i], size);
-        valid = valid.intersected(inside(margins, size));
-        if (!isNear(margins, size)) continue;
+        const Overhang overhang = overhangOf(alignment.models[i], size);
+        valid = valid.intersected(inside(overhang, size));
+        if (!isNear(overhang, size)) continue;
       }
     }
     coverage.frames.push_back(i);
