@@ -83,8 +83,9 @@ void averageWindows(MemoryManager* memory, ConstPlane<i32> src, Plane<T> dst, Wi
   for (int y = 0; y < src.height; ++y) sums.next(dst.row(y), mean);
 }
 
-// Inlined where the shift is a constant, which unrolls the steps between two samples.
-template <typename T>
+// Inlined where the shift is a constant, which unrolls the steps between two samples. `Sum` holds a
+// sample times 4^shift.
+template <typename Sum, typename T>
 [[gnu::always_inline]] inline void interpolateRow(ConstPlane<T> coefs, int shift, int y,
                                                   Range columns, T* row) {
   const int steps = 1 << shift;
@@ -92,7 +93,9 @@ template <typename T>
   const int phase = y & (steps - 1);
   const T* top = coefs.clampedRow(coarseY < coefs.height - 1 ? coarseY - 1 : coarseY);
   const T* bottom = coefs.clampedRow(coarseY);
-  const auto column = [=](int x) { return steps * top[x] + phase * (bottom[x] - top[x]); };
+  const auto column = [=](int x) {
+    return Sum{steps} * top[x] + phase * (Sum{bottom[x]} - top[x]);
+  };
   const auto between = [=](int x, int step) -> T {
     return (steps * column(x) + step * (column(x + 1) - column(x)) + steps * steps / 2) >>
            2 * shift;
@@ -137,7 +140,7 @@ GuideCoefs fitGuideCoefs(MemoryManager* memory, ConstPlane<u8> luma, ConstPlane<
 
 template <typename T>
 void interpolateCoefRow(ConstPlane<T> coefs, int shift, int y, Range columns, T* row) {
-  if (shift > 0) return interpolateRow(coefs, shift, y, columns, row);
+  if (shift > 0) return interpolateRow<i64>(coefs, shift, y, columns, row);
   std::copy_n(coefs.row(y) + columns.begin, columns.size(), row + columns.begin);
 }
 
@@ -155,8 +158,8 @@ void GuidedWeightRows::weigh(int y, const u8* luma, u8* weights) {
   i16* const slopes = slopes_.data();
   i32* const offsets = offsets_.data();
   if (std::exchange(halfY_, y / 2) != y / 2) {
-    interpolateRow<i16>(coefs_.slope, kShiftToHalfSize, halfY_, {0, halfWidth}, slopes);
-    interpolateRow<i32>(coefs_.offset, kShiftToHalfSize, halfY_, {0, halfWidth}, offsets);
+    interpolateRow<i32, i16>(coefs_.slope, kShiftToHalfSize, halfY_, {0, halfWidth}, slopes);
+    interpolateRow<i32, i32>(coefs_.offset, kShiftToHalfSize, halfY_, {0, halfWidth}, offsets);
   }
   if (coefs_.steep) {
     for (int x = 0; x < 2 * halfWidth; ++x) {

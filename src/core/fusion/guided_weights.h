@@ -10,8 +10,7 @@ namespace lowlux {
 struct GuideCoefs {
   OwnedPlane<i16> slope;
   OwnedPlane<i32> offset;
-  // Unless set, |slope| is below 11 * 1024 and |offset| below 3000 * 1024, which is quicker to
-  // apply.
+  // If false, |slope| < 11 * 1024 and |offset| < 3000 * 1024, which is quicker to apply.
   bool steep = false;
 };
 
@@ -22,6 +21,8 @@ struct GuideFit {
 
 // Fits a line in every window, with a slope within +-32 and an offset within +-4096, and averages
 // the lines over the same windows; edges repeat. Runs on the calling thread.
+// This is a whole window-sum job: createWindowSumJob, runWindowSumJob and destroyWindowSumJob. The
+// caller picks the planes (initDataStep) and crops them to a region.
 GuideCoefs fitGuideCoefs(MemoryManager* memory, ConstPlane<u8> luma, ConstPlane<u8> mask,
                          GuideFit fit = {});
 

@@ -81,6 +81,15 @@ TEST(GuidedWeights, InterpolatesAnyColumnsAtAnyShift) {
   }
 }
 
+TEST(GuidedWeights, InterpolatesTheLargestOffsetsWithoutOverflow) {
+  constexpr i32 kLargest = 4096 * 1024;
+  std::vector<i32> row(33);
+  interpolateCoefRow(planeFromRows<i32>({{kLargest, -kLargest}}).view(), 6, 0, {0, 33}, row.data());
+  EXPECT_EQ(row[0], kLargest);
+  EXPECT_EQ(row[16], kLargest / 2);
+  EXPECT_EQ(row[32], 0);
+}
+
 TEST(GuidedWeights, InterpolatedRowsLagAndEndFlat) {
   const auto coefs = planeFromRows<i16>({{0, -10}, {160, 160}, {7, 7}});
   const auto rows = flatPlane<i16>({6, 12}, 0);
