@@ -82,7 +82,7 @@ BrightnessLut buildHistogramMatchLut(const LumaHistogram& frame, const LumaHisto
   return lut;
 }
 
-BrightnessLut buildBrightnessMapLut(ConstPlane<u8> from, ConstPlane<u8> to) {
+JointMapping buildJointMapping(ConstPlane<u8> from, ConstPlane<u8> to) {
   const Range sources = valueRange(from);
   const Range targets = valueRange(to);
   std::vector<LumaHistogram> joint(sources.size());
@@ -95,13 +95,20 @@ BrightnessLut buildBrightnessMapLut(ConstPlane<u8> from, ConstPlane<u8> to) {
     extendMapping(counts, cheapest, choices[a].data());
   }
 
-  BrightnessLut lut;
+  JointMapping mapping{.table = {}, .offset = -sources.begin};
   int target = targets.size() - 1;
-  for (int value = kLevels - 1; value >= 0; --value) {
+  for (int a = kLevels - 1; a >= 0; --a) {
     // Beyond the range of `from` its end is met again, and makes the same choice.
-    target = choices[std::clamp(value - sources.begin, 0, sources.size() - 1)][target];
-    lut[value] = static_cast<u8>(targets.begin + target);
+    target = choices[std::min(a, sources.size() - 1)][target];
+    mapping.table[a] = static_cast<u8>(targets.begin + target);
   }
+  return mapping;
+}
+
+BrightnessLut buildBrightnessMapLut(ConstPlane<u8> from, ConstPlane<u8> to) {
+  const auto [table, offset] = buildJointMapping(from, to);
+  BrightnessLut lut;
+  for (int value = 0; value < kLevels; ++value) lut[value] = table[std::max(value + offset, 0)];
   return lut;
 }
 

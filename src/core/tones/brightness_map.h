@@ -19,8 +19,14 @@ BrightnessLut buildHistogramMatchLut(const LumaHistogram& frame, const LumaHisto
 
 // For registered planes of one size, not empty: maps each value of `from` to what the same pixels
 // show in `to`, undisturbed by a minority that moved. Entries stay within the range of `to`. Errors
-// up to 3 are free and ties go up, so a plane without noise is mapped 3 too high. This is all of
-// buildJointMapping, too.
+// up to 3 are free and ties go up, so a plane without noise is mapped 3 too high.
 BrightnessLut buildBrightnessMapLut(ConstPlane<u8> from, ConstPlane<u8> to);
+
+// The same mapping, counted from the lowest value of `from`: v becomes table[v + offset].
+struct JointMapping {
+  BrightnessLut table;
+  int offset;
+};
+JointMapping buildJointMapping(ConstPlane<u8> from, ConstPlane<u8> to);
 
 }  // namespace lowlux
