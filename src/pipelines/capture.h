@@ -1,6 +1,8 @@
 // Everything that belongs to one capture. It is made when the run starts and is gone, with all its
 // memory, when the run ends. Fields stand in the order in which the stages fill them, under the
-// stage's name; planes are of work size, an eighth of the frames' per side.
+// stage's name; planes are of work size, an eighth of the frames' per side. Each stage makes the
+// planes that it fills, which takes the place of prepareFrameBuffers, createWorkImages and
+// allocFramePlanes; destruction is releaseFrameBuffers.
 #pragma once
 
 #include <optional>

@@ -27,7 +27,8 @@ void blendChromaRow(const u8* pairs, const u8* weights, u8* picture, int width);
 void blendRows(const ImageRecord& frame, ConstPlane<u8> weights, const ImageRecord& picture,
                Range rows);
 
-// Lays frames[1], frames[2], ... over frames[0] in turn. weights[0] is not read.
+// Lays frames[1], frames[2], ... over frames[0] in turn. weights[0] is not read. The two lists
+// are the plane table, so there is no fillPlaneTable.
 void blendFramesByMasks(std::span<const ImageRecord> frames,
                         std::span<const ConstPlane<u8>> weights);
 

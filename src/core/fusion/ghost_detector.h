@@ -12,7 +12,8 @@ namespace lowlux {
 // census: each of a pixel's 11 x 11 neighbours is called darker than, like or brighter than the
 // pixel's surroundings, and again than the pixel itself. A neighbour has changed when both
 // verdicts differ between the two frames. Construction is its ghostDetectStart and destruction its
-// ghostDetectRelease; every call has finished its work when it returns.
+// ghostDetectRelease; every call has finished its work when it returns, so nobody needs
+// ghostDetectWaitDescriptors or ghostDetectWaitMatches.
 class GhostDetector {
  public:
   // `frames` are lumas of matched brightness and the mask's size; they are only read here. Pixels

@@ -68,7 +68,7 @@ std::vector<Layer> takeLayers(Capture& capture) {
 }
 
 // Makes room for the picture.
-void releaseWorkPlanes(Capture& capture) {
+void releaseStageBuffers(Capture& capture) {
   for (Frame& frame : capture.frames) frame = {.image = frame.image, .evComp = frame.evComp};
 }
 
@@ -148,7 +148,7 @@ void paintBand(const Capture& capture, const std::vector<Layer>& layers,
 
 void composeOutput(Capture& capture) {
   const std::vector<Layer> layers = takeLayers(capture);
-  releaseWorkPlanes(capture);
+  releaseStageBuffers(capture);
   const OwnedPlane<i16> fusedLumaQ4 = mappedPlane<i16>(
       capture.memory, [](u8 luma) { return luma << 4; }, capture.fusedLuma);
   capture.picture =
