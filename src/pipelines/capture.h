@@ -15,6 +15,7 @@
 #include "core/tones/brightness_map.h"
 #include "pipelines/request.h"
 #include "pipelines/traits.h"
+#include "threadpool/thread_pool.h"
 
 namespace lowlux {
 
@@ -74,6 +75,7 @@ struct Capture {
   ImageRecord output;  // of the frames' size on entry; written by the last stage only
   const Size size;     // rounded down to multiples of 16 and 8
   Rect* cropRectOut = nullptr;
+  OwnedThreadPool helpers;  // for all stages; null where no thread can be started
 
   std::vector<Frame> frames;  // darkest first
   int refIndex = 0;           // the first of the frames with the highest EV

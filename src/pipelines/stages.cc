@@ -21,6 +21,9 @@
 namespace lowlux {
 namespace {
 
+// Beside the calling thread. The merge keeps all of them busy, the other stages three.
+constexpr int kHelperThreads = 7;
+
 // For a stage that can fail for want of memory only.
 template <void (*kStage)(Capture&)>
 Result plain(Capture& capture) {
@@ -63,8 +66,8 @@ constexpr Stage kStages[] = {
 
 Result runStages(Capture& capture, FunctionRef<void(const Stage&)> afterStage) {
   // Starting threads for each small step would cost a busy machine more than the steps.
-  const OwnedThreadPool helpers = ThreadPool_Create(kParts - 1);
-  const LentPool lent(helpers.get());
+  capture.helpers = ThreadPool_Create(kHelperThreads);
+  const LentPool lent(capture.helpers.get());
   for (const Stage& stage : kStages) {
     if (const Result failure = stage.run(capture)) return failure;
     afterStage(stage);

@@ -8,26 +8,36 @@
 namespace lowlux {
 namespace {
 
-// The pool is all the threads a band gets: it starts none of its own.
-void drain(void* bands) noexcept { static_cast<PartQueue*>(bands)->drain(1); }
+// A worker asks for no more: its fellows mostly have bands of their own, and what all of them post
+// together has to fit the queue.
+constexpr int kHelpersOfAWorker = 2;
+
+// When the caller's own share ends there is no work left, so a helper that has not begun by then is
+// not waited for. On a busy machine that is most of the wait, and it lets a worker use its own
+// pool.
+void runBesidePool(ThreadPool* pool, int helpers, FunctionRef<void()> work) {
+  const auto run = [](void* function) noexcept {
+    (*static_cast<FunctionRef<void()>*>(function))();
+  };
+  std::array<TaskId, kMaxProcessors> tasks;
+  const std::span posted = std::span(tasks).first(std::clamp(helpers, 0, kMaxProcessors));
+  for (TaskId& task : posted) task = ThreadPool_AddTask(pool, run, &work);
+  work();
+  for (const TaskId task : posted) ThreadPool_WithdrawTask(pool, task);
+}
+
+int helpersIn(const ThreadPool* pool) {
+  if (!pool) return 0;
+  return ThreadPool_IsWorkerThread(*pool) ? kHelpersOfAWorker : ThreadPool_GetThreadNum(*pool);
+}
 
 }  // namespace
 
-// One task for each worker, not for each band, so that any number of bands fits the queue.
+// One task for each helper, not for each band, so that any number of bands fits the queue.
 void runBands(ThreadPool* pool, int count, FunctionRef<void(int)> band) {
-  // A worker that waited for its own pool could wait for ever.
-  const bool usable = pool && !ThreadPool_IsWorkerThread(*pool);
-  const int wanted = usable ? std::min(count, ThreadPool_GetThreadNum(*pool)) : 0;
-
   PartQueue bands(count, band);
-  std::array<TaskId, kMaxProcessors> tasks;
-  int posted = 0;
-  for (; posted < wanted; ++posted) {
-    tasks[posted] = ThreadPool_AddTask(pool, drain, &bands);
-    if (tasks[posted] < 0) break;
-  }
-  if (wanted == 0 || posted < wanted) drain(&bands);
-  for (int i = 0; i < posted; ++i) ThreadPool_WaitTask(pool, tasks[i]);
+  // The pool is all the threads a band gets: it starts none of its own.
+  runBesidePool(pool, std::min(count - 1, helpersIn(pool)), [&] { bands.drain(1); });
   bands.rethrowFailure();
 }
 
@@ -46,17 +56,8 @@ void runRowBands(ThreadPool* pool, std::span<const int> cuts, FunctionRef<void(i
   });
 }
 
-// When the caller's own share ends there is no work left, so a helper that has not begun by then is
-// not waited for. On a busy machine that is most of the wait, and it lets a worker lend its pool.
 void LentPool::runBeside(int helpers, FunctionRef<void()> work) const {
-  const auto run = [](void* function) noexcept {
-    (*static_cast<FunctionRef<void()>*>(function))();
-  };
-  std::array<TaskId, kMaxProcessors> tasks;
-  const std::span posted = std::span(tasks).first(std::min(helpers, kMaxProcessors));
-  for (TaskId& task : posted) task = ThreadPool_AddTask(pool_, run, &work);
-  work();
-  for (const TaskId task : posted) ThreadPool_WithdrawTask(pool_, task);
+  runBesidePool(pool_, helpers, work);
 }
 
 }  // namespace lowlux

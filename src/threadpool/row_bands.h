@@ -9,9 +9,9 @@
 
 namespace lowlux {
 
-// Calls band(0) .. band(count - 1) on the pool's workers and returns when all have ended. The
-// calling thread runs them when the pool is null, refuses work, or is the one it works for. The
-// first exception that a band throws cancels the bands not yet begun and reaches the caller.
+// Calls band(0) .. band(count - 1) on the calling thread and the pool's workers, and returns when
+// all have ended. The pool may be null, busy, or the one that the caller works for. The first
+// exception that a band throws cancels the bands not yet begun and reaches the caller.
 void runBands(ThreadPool* pool, int count, FunctionRef<void(int)> band);
 
 // Cuts `height` rows into `count` bands of height / count rows, rounded up to `alignment`, the last

@@ -160,7 +160,12 @@ TEST(RowBands, RunOnTheCallerWhenThePoolCannotTakeThem) {
   expectOnCaller(nullptr);
 
   const OwnedThreadPool pool = ThreadPool_Create(1);
-  runBands(pool.get(), 2, [&](int) { expectOnCaller(pool.get()); });
+  std::latch bothRunning(2), bothDone(2);
+  runBands(pool.get(), 2, [&](int) {
+    bothRunning.arrive_and_wait();
+    expectOnCaller(pool.get());
+    bothDone.arrive_and_wait();
+  });
 
   JammedPool jam;
   expectOnCaller(jam.pool.get());
@@ -168,6 +173,17 @@ TEST(RowBands, RunOnTheCallerWhenThePoolCannotTakeThem) {
   jam.released.count_down();
   jam.pool.reset();
   testing::internal::GetCapturedStdout();
+}
+
+TEST(RowBands, NestInOnePoolWithoutLosingATask) {
+  const OwnedThreadPool pool = ThreadPool_Create(7, kEightProcessors);
+  std::atomic<int> ran = 0;
+  testing::internal::CaptureStdout();
+  for (int i = 0; i < 50; ++i) {
+    runBands(pool.get(), 12, [&](int) { runBands(pool.get(), 16, [&](int) { ++ran; }); });
+  }
+  EXPECT_EQ(testing::internal::GetCapturedStdout(), "");
+  EXPECT_EQ(ran, 50 * 12 * 16);
 }
 
 TEST(RowBands, AFailureReachesTheCallerAfterTheOthersHaveEnded) {

@@ -21,8 +21,8 @@ inline void GloamingResetSubContext(GloamingSubContext& subContext) { subContext
 struct GloamingContext {
   MemoryManager* memory = nullptr;
 
-  // A task for one frame runs in the main pool and hands its bands to that frame's pool, so that
-  // none waits for the pool it runs in.
+  // A task for one frame runs in the main pool and hands its bands to that frame's pool, which may
+  // be the main pool again.
   ThreadPool* pool = nullptr;
   std::array<ThreadPool*, kGloamingMaxFrames> framePools{};
   std::vector<OwnedThreadPool> ownedPools;

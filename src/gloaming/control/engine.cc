@@ -55,10 +55,10 @@ Result GloamingCreateWithPool(MemoryManager* memory, GloamingHandle& out, Thread
   });
 }
 
-Result createWithoutThreads(MemoryManager* memory, GloamingHandle& out) {
+Result createOnOnePool(MemoryManager* memory, GloamingHandle& out, ThreadPool* pool) {
   return reportingOutOfMemory([&] {
     GloamingHandle context = newContext(memory);
-    context->pool = context->ownedPools.emplace_back(poolWithoutWorkers()).get();
+    context->pool = pool ? pool : context->ownedPools.emplace_back(poolWithoutWorkers()).get();
     context->framePools.fill(context->pool);
     out = std::move(context);
     return kOk;

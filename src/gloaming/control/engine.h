@@ -47,8 +47,9 @@ const VersionInfo& GloamingGetVersion();
 // With the caller's pool, unless that is null, as the main pool. It must outlive the context.
 [[nodiscard]] Result GloamingCreateWithPool(MemoryManager* memory, GloamingHandle& out,
                                             ThreadPool* pool);
-// A context that works on the calling thread alone, and gives the same pictures.
-[[nodiscard]] Result createWithoutThreads(MemoryManager* memory, GloamingHandle& out);
+// A context that starts no thread, and gives the same pictures. It does all its work on the calling
+// thread and in `pool`, which must outlive it and may be null.
+[[nodiscard]] Result createOnOnePool(MemoryManager* memory, GloamingHandle& out, ThreadPool* pool);
 
 // Looks in a grey image of the scene for a distinct region, which the next run then aligns on its
 // own: the darker part with polarity 1, else the brighter. A flat image has none. kUnsupported for

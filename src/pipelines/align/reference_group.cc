@@ -29,12 +29,6 @@ std::vector<ImageRecord> groupOf(const Capture& capture) {
   return group;
 }
 
-// A process that can start no more threads still gets its picture.
-Result createEngine(MemoryManager* memory, GloamingHandle& engine) {
-  const Result result = GloamingCreate(memory, engine);
-  return result == kNoThreads ? createWithoutThreads(memory, engine) : result;
-}
-
 GloamingFace faceInFrame(const facedetect::DetectedFace& onThumbnail) {
   const auto [left, top, right, bottom] = onThumbnail.rcFace;
   constexpr int k = kDownscaleFactor;
@@ -43,7 +37,9 @@ GloamingFace faceInFrame(const facedetect::DetectedFace& onThumbnail) {
 
 Result runEngine(Capture& capture, std::optional<Portrait> portrait) {
   GloamingHandle engine;
-  if (const Result failure = createEngine(capture.memory, engine)) return failure;
+  if (const Result failure = createOnOnePool(capture.memory, engine, capture.helpers.get())) {
+    return failure;
+  }
   GloamingParams params = paramsForGroup(capture, portrait);
   if (portrait) {
     // Without a scene mask the engine still merges, aligning frame by frame.

@@ -112,7 +112,8 @@ TEST(GloamingProcess, GivesTheSamePictureWhereverItGoesAndWhoeverOwnsTheThreads)
   ASSERT_EQ(SmallRun().into(*makeEngine(), &expected.record), kOk);
 
   const OwnedThreadPool pool = ThreadPool_Create(1);
-  GloamingHandle borrower;
+  GloamingHandle borrower, sharer;
+  ASSERT_EQ(createOnOnePool(nullptr, sharer, pool.get()), kOk);
   ASSERT_EQ(GloamingCreateWithPool(nullptr, borrower, pool.get()), kOk);
   SmallRun intoReference, overOnePlane;
   ASSERT_EQ(intoReference.into(*borrower, nullptr), kOk);
@@ -120,7 +121,7 @@ TEST(GloamingProcess, GivesTheSamePictureWhereverItGoesAndWhoeverOwnsTheThreads)
 
   Image output = flatImage(SmallRun::kSize, kNv21, 0);
   output.record.ppu8Plane[1] = overOnePlane.frames[2].record.ppu8Plane[1];
-  ASSERT_EQ(overOnePlane.into(*borrower, &output.record), kOk);
+  ASSERT_EQ(overOnePlane.into(*sharer, &output.record), kOk);
   EXPECT_TRUE(sameImages(output.record, expected.record));
 }
 
@@ -141,7 +142,7 @@ TEST(GloamingCreate, SaysWhenItGetsNoThreadsAndCanDoWithout) {
   GloamingHandle engine;
   EXPECT_EQ(GloamingCreate(nullptr, engine), kNoThreads);
   EXPECT_FALSE(engine);
-  ASSERT_EQ(createWithoutThreads(nullptr, engine), kOk);
+  ASSERT_EQ(createOnOnePool(nullptr, engine, nullptr), kOk);
   SmallRun run;
   ASSERT_EQ(run.into(*engine, nullptr), kOk);
   EXPECT_LT(noiseOf(run.frames[1].record, 0, {0, 0, 200, 200}), 3.5);
