@@ -54,7 +54,8 @@ Image thickened(MemoryManager* memory, const ImageRecord& view) {
   const Size size{std::max(view.i32Width, 2), std::max(view.i32Height, 2)};
   Image copy = *wicken::imageCreate(memory, size, view.u32Format);
   padPlane(lumaOf(view), lumaOf(copy.record), {0, 0}, Border::kRepeat);
-  copyPlane(chromaOf(withSize(view, size)), chromaOf(copy.record));
+  const Size coloured = colouredPartOf(copy.record).size();
+  copyPlane(chromaOf(withSize(view, coloured)), chromaOf(withSize(copy.record, coloured)));
   return copy;
 }
 
