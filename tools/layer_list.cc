@@ -155,8 +155,9 @@ class ListReader {
                               FusedActivation activation) {
     std::vector<Blob> blobs = {takeBlob(filters, layout)};
     blobs.push_back(takeBlob({1, filters.n}, VYN_LAYOUT_PER_CHANNEL));
-    if (activation == kFusedPRelu)
+    if (activation == kFusedPRelu) {
       blobs.push_back(takeBlob({1, filters.n}, VYN_LAYOUT_PER_CHANNEL));
+    }
     return blobs;
   }
 

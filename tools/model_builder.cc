@@ -143,8 +143,9 @@ std::vector<Value> ModelBuilder::inferShapes(const Layer& layer) {
       classOf<VynOpClass>(net(), layer.opOffset())->inferShape(net(), layer.opOffset());
   require(result == kOk, "the layer does not fit its inputs: " + std::to_string(result));
   std::vector<Value> outputs;
-  for (const Offset output : elementsOf(net(), layer.op().outputs))
+  for (const Offset output : elementsOf(net(), layer.op().outputs)) {
     outputs.push_back(Value{output});
+  }
   return outputs;
 }
 

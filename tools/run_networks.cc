@@ -47,8 +47,9 @@ void runPremask(const ImageRecord& frame, const std::string& stem) {
   require(NnModelPrepareInput(frame, std::nullopt, 0, *model, pixels.data()) == kOk &&
               NnModelRun(*model, pixels.data(), classes.data()) == kOk,
           "run " + stem);
-  for (i64 i = 0; i < std::ssize(pixels); ++i)
+  for (i64 i = 0; i < std::ssize(pixels); ++i) {
     planes[i % kColours * area + i / kColours] = pixels[i];
+  }
   std::ofstream in(stem + ".in", std::ios::binary), out(stem + ".out", std::ios::binary);
   write(in, planes);
   write(out, classes);

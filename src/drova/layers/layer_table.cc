@@ -175,8 +175,9 @@ Result enter(const Unit& unit, i32 iTaskMode, PST_DROVAPARALLEL* pstParallel) {
 template <Variant kVariant>
 constexpr LayerEntries entriesOf() {
   LayerEntries entries = {};
-  for (const LayerKernel& kernel : kKernels)
+  for (const LayerKernel& kernel : kKernels) {
     entries[kernel.code - DROVA_LAYER_BN] = enter<kVariant>;
+  }
   return entries;
 }
 

@@ -92,8 +92,9 @@ Result computeMask(NnModelContext& model, const ImageRecord& frame, int angle, P
 Result ComputeNnMask(MemoryManager* memory, const ImageRecord& frame, Plane<u8> mask,
                      OrientationCode orientation, NnModelInit init) {
   const bool isEvenI444 = frame.u32Format == kI444 && frame.i32Width % 2 + frame.i32Height % 2 == 0;
-  if (!isValid(orientation) || !(isSemiPlanar420(frame.u32Format) || isEvenI444))
+  if (!isValid(orientation) || !(isSemiPlanar420(frame.u32Format) || isEvenI444)) {
     return kUnsupported;
+  }
   std::unique_ptr<NnModelContext> model;
   if (const Result failure = NnModelCreate(memory, kPremaskModel, init, model)) return failure;
   return reportingOutOfMemory(

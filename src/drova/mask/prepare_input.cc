@@ -70,8 +70,9 @@ Result prepareYuv(const toolkit::Converter& convert, MemoryManager* memory, int 
   const Size size = sizeOf(destination);
   const Image resized = *wicken::imageCreate(memory, beforeTurning(size, angle), convert.from);
   const Buffer<u8> scratch(memory, toolkit::halfPixelScratchBytes(resized.record.i32Width));
-  if (const Result failure = toolkit::ImgResizeNv21(scratch, &cut.record, &resized.record))
+  if (const Result failure = toolkit::ImgResizeNv21(scratch, &cut.record, &resized.record)) {
     return failure;
+  }
   if (angle != 90 && angle != 180 && angle != 270) return convert(&resized.record, &destination);
 
   const Image turned = *wicken::imageCreate(memory, size, convert.from);

@@ -120,8 +120,9 @@ Result dvGetImgFromImgNodeList(PST_DROVAIMG& image, NodeList& nodes) {
     return nodes.size() > 1 && !node.busy && node.first.need() >= image.need();
   };
   const u32 index = std::ranges::find_if(nodes, suits) - nodes.begin();
-  if (index == kMostNodes)
+  if (index == kMostNodes) {
     return fail(DROVA_ERR_POND, "Too Many Image In Pond , Pond Is Out!!!!\n");
+  }
   if (index == nodes.size()) nodes.push_back({image});
   nodes[index].busy = true;
   image.iImgID = (image.iImgID & (kMarkBits | kNameBits)) | (index + 1) << kNodeShift;

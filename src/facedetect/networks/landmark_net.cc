@@ -45,8 +45,9 @@ Result FaceLandmarkNetCreate(MemoryManager* memory, const FaceNetConfig& config,
 Result FaceLandmarkNetRun(FaceLandmarkNet& net) {
   if (const Result result = VynetNetHolderRun(net.holder)) return result;
   const Buffer<float>& values = net.holder.outputs.front().values;
-  for (int i = 0; i < std::ssize(net.points); ++i)
+  for (int i = 0; i < std::ssize(net.points); ++i) {
     net.points[i] = {values[2 * i], values[2 * i + 1]};
+  }
   return kOk;
 }
 

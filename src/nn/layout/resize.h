@@ -18,8 +18,9 @@ void enlarge(ConstTensor<T> src, Size factor, Tensor<T> dst, Map map) {
     for (int y = 0; y < src.height; ++y) {
       const T* from = src.row(c, y);
       T* to = dst.row(c, y * factor.height);
-      for (int x = 0; x < src.width; ++x)
+      for (int x = 0; x < src.width; ++x) {
         std::fill_n(to + x * factor.width, factor.width, map(c, from[x]));
+      }
       for (int k = 1; k < factor.height; ++k) std::copy_n(to, dst.width, to + k * dst.rowPitch);
     }
   }
@@ -83,8 +84,9 @@ void resizeBilinear(ConstTensor<T> src, std::span<const Between<Weight>> columns
   for (int c = 0; c < dst.channels; ++c) {
     for (int y = 0; y < dst.height; ++y) {
       T* to = dst.row(c, y);
-      for (int x = 0; x < dst.width; ++x)
+      for (int x = 0; x < dst.width; ++x) {
         to[x] = sampleBilinear(src.plane(c), columns[x], rows[y], blend);
+      }
     }
   }
 }

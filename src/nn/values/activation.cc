@@ -23,8 +23,9 @@ void sigmoid(ConstTensor<float> src, Exponential exponential, Tensor<float> dst)
   const int fast = polynomialCount(exponential, run);
   forEachRow(src.flattened(), dst.flattened(), [=](const float* from, float* to) {
     for (int i = 0; i < fast; ++i) to[i] = 1 / (exp4(-from[i]) + 1);
-    for (int i = fast; i < run; ++i)
+    for (int i = fast; i < run; ++i) {
       to[i] = static_cast<float>(1 / (std::exp(-double{from[i]}) + 1));
+    }
   });
 }
 

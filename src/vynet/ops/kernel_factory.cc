@@ -98,8 +98,9 @@ Result mf_Vyn_Neon_CreateOpEnv(const VynDevice*, VynNet* net, Offset op) {
   const Layer layer(net, op);
   const int outputs = layer.outputCount();
   for (int i = 0; i < outputs; ++i) align(layer.output(i));
-  if (type->opType == kOutput && layer.inputCount() > 0 && isU8(layer.input()))
+  if (type->opType == kOutput && layer.inputCount() > 0 && isU8(layer.input())) {
     align(layer.input());
+  }
 
   const Kernel* found = findRow(kKernels, &Kernel::serves, type->opType);
   const bool writesBytes = outputs > 0 && isU8(layer.output(outputs - 1));

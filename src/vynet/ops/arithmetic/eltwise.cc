@@ -45,12 +45,14 @@ Variant chooseVariant(const Layer& layer) {
   const EltwiseMethod method = layer.params<EltwiseParams>().method;
   const bool alone = layer.inputCount() == 1;
   if (method == VYN_ELTWISEMETHOD_MAX) return mf_Vyn_EltwiseMAX_Neon_FL;
-  if (method == VYN_ELTWISEMETHOD_SUM)
+  if (method == VYN_ELTWISEMETHOD_SUM) {
     return alone ? mf_Vyn_EltwiseSumChl_Neon_FL : mf_Vyn_EltwiseSum_Neon_FL;
+  }
   if (alone) return layer.blobCount() > 0 ? mf_Vyn_EltwiseMULChl_Neon_FL : nullptr;
   if (repeatsChannels(layer)) return multiplyRepeatingChannels;
-  if (hasSingleInput(layer) && !isSingle(shapeOf(layer.output())))
+  if (hasSingleInput(layer) && !isSingle(shapeOf(layer.output()))) {
     return mf_Vyn_EltwiseMUL_Inp1x1_Neon_FL;
+  }
   return mf_Vyn_EltwiseMUL_Neon_FL;
 }
 
@@ -64,8 +66,9 @@ Result mf_Vyn_EltwiseCommon_Neon_FL(const Layer& layer) {
     EltwiseJob job = {.output = itemOf<float>(layer.output(), n),
                       .addends = layer.channelData<float>(0),
                       .factors = layer.channelData<float>(0)};
-    for (int i = 0; i < layer.inputCount(); ++i)
+    for (int i = 0; i < layer.inputCount(); ++i) {
       job.inputs.push_back(itemOf<const float>(layer.input(i), n));
+    }
     Result result = variant(job);
     if (result == kOk) {
       result = applyFusedActivation(params.activation, layer.slopes(), job.output, __func__,
@@ -94,10 +97,12 @@ Result mf_Vyn_Eltwise_Neon_Qua(const Layer& layer) {
   if (method == VYN_ELTWISEMETHOD_MAX) {
     return report(kErrUnsupported, __func__, "[ERROR] Unsupport Eltwise (VYN_ELTWISEMETHOD_MAX).");
   }
-  if (!adds && layer.inputCount() == 1)
+  if (!adds && layer.inputCount() == 1) {
     return report(kErrArgument, __func__, "[ERROR] Unsupported Eltwise Quant.");
-  if (!inputsMatchOutput(layer) || (adds && layer.inputCount() > kMaxMultipliers))
+  }
+  if (!inputsMatchOutput(layer) || (adds && layer.inputCount() > kMaxMultipliers)) {
     return kErrArgument;
+  }
   const auto variant = adds                    ? mf_Vyn_EltwiseSum_Neon_Quant
                        : hasSingleInput(layer) ? mf_Vyn_EltwiseMUL_Inp1x1_Neon_Quant
                                                : mf_Vyn_EltwiseMUL_Neon_Quant;

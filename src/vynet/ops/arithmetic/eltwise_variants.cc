@@ -36,8 +36,9 @@ template <typename Combine>
 Result fold(const EltwiseJob& job, Combine combine) {
   if (!fits(job, 2)) return kErrArgument;
   zip(job.inputs[0], job.inputs[1], job.output, combine);
-  for (const auto input : std::span(job.inputs).subspan(2))
+  for (const auto input : std::span(job.inputs).subspan(2)) {
     zip(job.output, input, job.output, combine);
+  }
   return kOk;
 }
 
@@ -86,8 +87,9 @@ Result mf_Vyn_EltwiseSum_Neon_FL(const EltwiseJob& job) {
   if (job.coefficients.size() != job.inputs.size() || !fits(job, 2)) return kErrArgument;
   nn::fillPositions(job.output, [&](int c, int y, int x) {
     float sum = 0;
-    for (std::size_t k = 0; k < job.inputs.size(); ++k)
+    for (std::size_t k = 0; k < job.inputs.size(); ++k) {
       sum += job.coefficients[k] * job.inputs[k].at(c, y, x);
+    }
     return sum;
   });
   return kOk;
@@ -123,8 +125,9 @@ Result mf_Vyn_EltwiseSum_Neon_Quant(const EltwiseJobU8& job) {
   const float start = job.zeroPoint + 0.5f;
   nn::fillPositions(job.output, [&](int c, int y, int x) {
     const auto term = [=](const Input& input) { return input.factor * valueAt(input, c, y, x); };
-    if (job.inputs.size() == 2)
+    if (job.inputs.size() == 2) {
       return truncateTo<u8>(term(job.inputs[0]) + (start + term(job.inputs[1])));
+    }
     float sum = 0;
     for (const Input& input : job.inputs) sum += term(input);
     return truncateTo<u8>(start + sum);

@@ -87,8 +87,9 @@ Result mf_Vyn_NormalizeNN_OpEnv_Neon_FL(const Layer& layer) {
   if (params.mode != 1 || params.order != 2) {
     return report(kErrUnsupported, __func__, "[ERROR] Unsupported param in NormalizeNN.");
   }
-  if (!alike(layer.input(), layer.output()))
+  if (!alike(layer.input(), layer.output())) {
     return report(kErrArgument, __func__, "[ERROR] mf_Vyn_NormalizeNN_Neon_FL.");
+  }
   forEachItem<float>(
       layer, [&](auto src, auto dst) { mf_Vyn_NormalizeNN_Neon_FL(src, params.epsilon, dst); });
   return kOk;
@@ -98,17 +99,20 @@ Result mf_Vyn_NormalizeNN_OpEnv_Neon_FL(const Layer& layer) {
 
 Result mf_Vyn_InstanceNorm_OpEnv_Forward(const Layer& layer) {
   if (isU8(layer.input())) return standardiseBytes(layer);
-  if (!isFloat(layer.input()))
+  if (!isFloat(layer.input())) {
     return report(kErrArgument, thisFile(), "[ERROR] The data type is wrong.");
+  }
   return report(mf_Vyn_InstanceNorm_FLOAT_Neon_OpEnv_KnlSlide(layer), thisFile(),
                 "[ERROR] mf_Vyn_InstanceNorm_FLOAT_Neon_OpEnv_KnlSlide");
 }
 
 Result mf_Vyn_NormalizeNN_OpEnv_Forward(const Layer& layer) {
-  if (isU8(layer.input()))
+  if (isU8(layer.input())) {
     return report(kErrUnsupported, thisFile(), "[ERROR] Unsuported Data Type (U8) in NormalizeNN.");
-  if (!isFloat(layer.input()))
+  }
+  if (!isFloat(layer.input())) {
     return report(kErrArgument, thisFile(), "[ERROR] The data type is wrong in NormalizeNN.");
+  }
   return report(mf_Vyn_NormalizeNN_OpEnv_Neon_FL(layer), thisFile(),
                 "[ERROR] mf_Vyn_NormalizeNN_OpEnv_Neon_FL.");
 }

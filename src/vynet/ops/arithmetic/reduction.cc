@@ -19,10 +19,12 @@ Result reportType(ReductionType type, Origin origin) {
 
 Result mf_Vyn_Reduction_C_Neon_FL(nn::Tensor<const float> src, ReductionType type,
                                   nn::Tensor<float> dst) {
-  if (dst.shape() != nn::Shape{1, src.height, src.width})
+  if (dst.shape() != nn::Shape{1, src.height, src.width}) {
     return reportSizes(src.shape(), dst.shape(), __func__);
-  if (type != kReduceMean && type != kReduceSum && type != kReduceMax)
+  }
+  if (type != kReduceMean && type != kReduceSum && type != kReduceMax) {
     return reportType(type, __func__);
+  }
   nn::fillPositions(dst, [&](int, int y, int x) {
     float sum = 0, largest = std::numeric_limits<float>::lowest();
     for (int c = 0; c < src.channels; ++c) {
@@ -36,12 +38,14 @@ Result mf_Vyn_Reduction_C_Neon_FL(nn::Tensor<const float> src, ReductionType typ
 
 Result mf_Vyn_Reduction_HW_Neon_FL(nn::Tensor<const float> src, ReductionType type,
                                    nn::Tensor<float> dst) {
-  if (dst.shape() != nn::Shape{src.channels, 1, 1})
+  if (dst.shape() != nn::Shape{src.channels, 1, 1}) {
     return reportSizes(src.shape(), dst.shape(), __func__);
+  }
   if (type != kReduceMean && type != kReduceSum) return reportType(type, __func__);
   const float divisor = type == kReduceMean ? static_cast<float>(src.size().area()) : 1;
-  for (int c = 0; c < src.channels; ++c)
+  for (int c = 0; c < src.channels; ++c) {
     dst.at(c, 0, 0) = nn::sumInFourLanes(src.values(c)) / divisor;
+  }
   return kOk;
 }
 

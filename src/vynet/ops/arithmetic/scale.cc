@@ -56,8 +56,9 @@ void subtractMeans(const Layer& layer) {
 Result mf_Vyn_Mean_Normal_FLOAT_Neon_OpEnv_KnlSlide(const Layer& layer) {
   const VynTensor& in = layer.input();
   const VynTensor& out = layer.output();
-  if (!(isFloat(in) || isU8(in)) || !isFloat(out))
+  if (!(isFloat(in) || isU8(in)) || !isFloat(out)) {
     return report(kErrArgument, __func__, "[ERROR] Data Type.");
+  }
   if (in.dims.c > std::ssize(MeanNormalParams{}.means)) return kErrArgument;
   if (in.dims.n != out.dims.n || shapeOf(in) != shapeOf(out)) return kErrArgument;
   if (isU8(in)) subtractMeans<u8>(layer);

@@ -53,8 +53,9 @@ Result mf_Vyn_DetectionOutput_C_FL(nn::ConstTensor<float> scores, nn::ConstTenso
   }
   const i64 count = priors.height / kValuesPerBox;
   if (priors.channels < 2 || offsets.channels < count * kValuesPerBox ||
-      scores.channels < count * params.classes)
+      scores.channels < count * params.classes) {
     return kErrArgument;
+  }
 
   const auto scoreOf = [&](int box, int label) {
     return scores.at(box * params.classes + label, 0, 0);

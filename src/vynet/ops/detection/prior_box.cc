@@ -50,15 +50,17 @@ Result mf_Vyn_PriorBox_Generate(Size features, Size image, const PriorBoxParams&
   }
   const std::span<float> variances = dst.values(1);
   const int period = params.variances.count == 1 ? 1 : kValuesPerBox;
-  for (std::size_t i = 0; i < variances.size(); ++i)
+  for (std::size_t i = 0; i < variances.size(); ++i) {
     variances[i] = params.variances.values[i % period];
+  }
   return kOk;
 }
 
 Result mf_Vyn_PriorBox_OpEnv_Forward(const Layer& layer) {
   const VynTensor& out = layer.output();
-  if (!isFloat(out))
+  if (!isFloat(out)) {
     return report(kErrUnsupported, thisFile(), "Error: Unsupported Data Type (U8) in priorbox.");
+  }
   if (out.data == layer.input().data) {
     return report(kErrUnsupported, thisFile(), "Error: Unsupported Inplace Operation in priorbox.");
   }

@@ -117,8 +117,9 @@ Result mf_Vyn_Conv_FLOAT_OpEnv_KnlSlide(const Layer& layer) {
     if (const Result result = gatherWeights(layer, params.filter, gathered)) return result;
     filters.weights = gathered.data();
   }
-  if (const Result result = checkFilters(filters, params.filter.biasFlag, kFloatPath))
+  if (const Result result = checkFilters(filters, params.filter.biasFlag, kFloatPath)) {
     return result;
+  }
   return runBatch<float>(layer, [&](auto input, auto output) {
     if (const Result result = convolveFloats({input, output, filters}, params.filter)) {
       return result;

@@ -42,8 +42,9 @@ void convert(nn::Tensor<const u8> src, Layout layout, ColorOrder order, nn::Tens
           i64{std::min(y / 2, last.y)} * src.rowPitch + std::min(x / 2, last.x) * chroma.step;
       const auto rgb = rgbOf<T>(src.at(0, y, x), hasChroma ? chroma.u[at] - kGrey : 0,
                                 hasChroma ? chroma.v[at] - kGrey : 0);
-      for (int c = 0; c < kColours; ++c)
+      for (int c = 0; c < kColours; ++c) {
         dst.at(c, y, x) = rgb[order == VYN_COLORORDER_RGB ? c : kColours - 1 - c];
+      }
     }
   }
 }
@@ -62,8 +63,9 @@ Result reportLayout(Origin origin) {
 template <typename T>
 Result convertChecked(nn::ConstTensor<u8> src, Layout layout, ColorOrder order, nn::Tensor<T> dst,
                       Origin origin) {
-  if (order > VYN_COLORORDER_BGR || !holdsImageFor(src.shape(), layout, dst.shape()))
+  if (order > VYN_COLORORDER_BGR || !holdsImageFor(src.shape(), layout, dst.shape())) {
     return reportLayout(origin);
+  }
   convert(src, layout, order, dst);
   return kOk;
 }

@@ -13,8 +13,9 @@ template <typename T, typename Place>
 Result join(const Layer& layer, Place place) {
   const i32 axis = layer.params<ConcatParams>().axis;
   const VynTensor& out = layer.output();
-  if (lengthOfPieces(out, axis, layer, &Layer::input, layer.inputCount()) != out.dims[axis])
+  if (lengthOfPieces(out, axis, layer, &Layer::input, layer.inputCount()) != out.dims[axis]) {
     return kErrArgument;
+  }
   forEachPiece<T>(out, axis, layer, &Layer::input, layer.inputCount(), place);
   return kOk;
 }

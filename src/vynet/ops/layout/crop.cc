@@ -19,8 +19,9 @@ template <typename T>
 Result crop(const CropJob<T>& job, Origin origin) {
   const bool semiPlanar = isSemiPlanar(job.layout);
   const Size size = job.window.size.size();
-  if (!semiPlanar && job.layout != VYN_LAYOUT_NCHW)
+  if (!semiPlanar && job.layout != VYN_LAYOUT_NCHW) {
     return report(kErrArgument, origin, "[ERROR] The input data layout in crop.");
+  }
   if (semiPlanar && (size.width % 2 != 0 || size.height % 2 != 0)) {
     return report(kErrArgument, origin,
                   "[ERROR] The height and width of the cropped image should be even in crop");

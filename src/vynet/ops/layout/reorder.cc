@@ -151,16 +151,18 @@ Result mf_Vyn_Transpose_OpEnv_Forward(const Layer& layer) {
 // Each quarter of the channels fills one place of the output's blocks of 2 x 2.
 Result mf_Vyn_Depth2Space_OpEnv_Forward(const Layer& layer) {
   constexpr int kBlock = 2;
-  if (!isFloat(layer.input()))
+  if (!isFloat(layer.input())) {
     return report(kErrUnsupported, thisFile(), "[ERROR]: Unsupported data type in depth2space.");
+  }
   if (const i32 block = layer.params<Depth2SpaceParams>().block; block != kBlock) {
     return report(kErrUnsupported, thisFile(),
                   "[ERROR]: Unsupported block size = %d in depth2space.", block);
   }
   return runBatch<float>(layer, [](auto src, auto dst) {
     const int channels = src.channels / (kBlock * kBlock);
-    if (dst.shape() != nn::Shape{channels, kBlock * src.height, kBlock * src.width})
+    if (dst.shape() != nn::Shape{channels, kBlock * src.height, kBlock * src.width}) {
       return kErrArgument;
+    }
     for (int place = 0; place < kBlock * kBlock; ++place) {
       const auto quarter = src.slice({place * channels, (place + 1) * channels});
       const nn::Strided<float> spread = {&dst.at(0, place / kBlock, place % kBlock),

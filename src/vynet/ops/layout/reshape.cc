@@ -26,8 +26,9 @@ Result reshapeChannelsLast(const Layer& layer) {
     const nn::Shape shape = nn::reordered(shapeOf(tensor), nn::kChannelsLast);
     return nn::Tensor<T>(values.data() + n * shape.count(), shape);
   };
-  for (int n = 0; n < in.dims.n; ++n)
+  for (int n = 0; n < in.dims.n; ++n) {
     nn::permute(itemOf<const T>(in, n), nn::kChannelsLast, interleaved(in, n));
+  }
   for (int n = 0; n < out.dims.n; ++n) {
     const auto item = interleaved(out, n);
     nn::copyStrided(nn::strided(item), nn::strided(itemOf<T>(out, n), nn::kChannelsLast),
@@ -93,8 +94,9 @@ Result mf_Vyn_Reshape_OpEnv_Forward(const Layer& layer) {
                         : runBatch<u8>(layer, mf_Vyn_Reshape_C_Qua);
   }
   if (!isFloat(layer.input())) return reportDataType(thisFile());
-  if (isInPlace(layer))
+  if (isInPlace(layer)) {
     return report(kErrUnsupported, thisFile(), "Error: Unsupported Inplace Operation in reshape.");
+  }
   if (channelsLast) return reshapeChannelsLast<float>(layer);
   if (layer.input().dims.n != layer.output().dims.n) return channelsToItems(layer);
   return report(runBatch<float>(layer, mf_Vyn_Reshape_C_FL), thisFile(),
@@ -108,9 +110,10 @@ Result mf_Vyn_Flatten_OpEnv_Forward(const Layer& layer) {
     return report(kErrUnsupported, thisFile(), "Error: Unsupported Inplace Operation in Flatten%s.",
                   bytes ? " Quant" : "");
   }
-  if (bytes)
+  if (bytes) {
     return report(runBatch<u8>(layer, mf_Vyn_Flatten_C_Qua), thisFile(),
                   "Error: mf_Vyn_Flatten_C_Qua.");
+  }
   return report(runBatch<float>(layer, mf_Vyn_Flatten_C_FL), thisFile(),
                 "Error: mf_Vyn_Flatten_C_FL.");
 }

@@ -33,10 +33,12 @@ Result mf_Vyn_Slice_C_Qua(const Layer& layer) { return slice<u8>(layer, __func__
 }  // namespace
 
 Result mf_Vyn_Slice_OpEnv_Forward(const Layer& layer) {
-  if (isFloat(layer.input()))
+  if (isFloat(layer.input())) {
     return report(mf_Vyn_Slice_C_FL(layer), thisFile(), "Error: mf_Vyn_Slice_C_FL.");
-  if (isU8(layer.input()))
+  }
+  if (isU8(layer.input())) {
     return report(mf_Vyn_Slice_C_Qua(layer), thisFile(), "Error: mf_Vyn_Slice_C_Qua.");
+  }
   return reportDataType(thisFile());
 }
 

@@ -62,8 +62,9 @@ Result mf_Vyn_UpSample_FLOAT_Neon_OpEnv(const Layer& layer) {
 Result mf_Vyn_Upsample_Quant_Neon_OpEnv(const Layer& layer) {
   if (const Result result = checkTensors(layer, __func__)) return result;
   const i32 factor = layer.params<UpSampleParams>().factor;
-  if (!isEnlarged(shapeOf(layer.input()), {factor, factor}, shapeOf(layer.output())))
+  if (!isEnlarged(shapeOf(layer.input()), {factor, factor}, shapeOf(layer.output()))) {
     return kErrArgument;
+  }
   forEachItem<u8>(layer, [factor](auto src, auto dst) {
     nn::enlarge(src, {factor, factor}, dst, [](int, u8 value) { return value; });
   });

@@ -164,8 +164,9 @@ Result stridedSlice(const Layer& layer) {
   Dimensions dims = layer.input().dims;
   for (const i32 axis : axes) {
     if (axis >= kAxisCount) return kErrArgument;
-    if (axis >= 0)
+    if (axis >= 0) {
       dims[axis] = quotient(i64{end[axis]} - 1 - begin[axis] + stride[axis], stride[axis]);
+    }
   }
   layer.output().dims = dims;
   return kOk;
