@@ -1,6 +1,7 @@
 #pragma once
 
 #include <algorithm>
+#include <concepts>
 #include <cstddef>
 #include <type_traits>
 
@@ -30,6 +31,8 @@ struct Plane {
       : Plane(plane.data, plane.width, plane.height, plane.pitch) {}
   // The view would outlive its samples: give the owner a name, or see OwnedPlane::view.
   Plane(const OwnedPlane<std::remove_const_t<T>>&&) = delete;
+  template <std::same_as<OwnedPlane<std::remove_const_t<T>>> Temporary>
+  void operator=(Temporary&&) = delete;
 
   T* row(int y) const { return data + std::ptrdiff_t{y} * pitch; }
   T& at(int x, int y) const { return row(y)[x]; }
