@@ -56,14 +56,26 @@ CellRows<u16, kBlocks> spreadOverColumns(const BlockValues& values) {
   return spread;
 }
 
+// mapRow for a row of a cell. Where Clang does not know the width, it leaves so short a row scalar.
+template <typename T>
+void mapCellRow(T* dst, int width, auto formula, const auto*... sources) {
+  if (width != kSide) return mapRow(dst, width, formula, sources...);
+  T row[kSide];
+#pragma GCC unroll 1
+  for (int x = 0; x < kSide; ++x) row[x] = static_cast<T>(formula(sources[x]...));
+  std::copy_n(row, kSide, dst);
+}
+
 // The weighted sums of one plane of a cell: 16 rows of luma or 8 of chroma.
 template <int kRows>
 class CellSums {
  public:
   template <typename T>
   void start(Plane<T> reference, u32 weight) {
-    mapSamples(
-        sums_.plane(reference.size()), [weight](u32 sample) { return weight * sample; }, reference);
+    const auto weighted = [weight](u32 sample) { return weight * sample; };
+    for (int y = 0; y < reference.height; ++y) {
+      mapCellRow(sums_.rows[y], reference.width, weighted, reference.row(y));
+    }
   }
 
   template <typename Sample>
@@ -81,7 +93,8 @@ class CellSums {
       return std::min<u32>((sum * reciprocal + (1 << (kShift - 1))) >> kShift, Depth<T>::kTop);
     };
     for (int y = 0; y < output.height; ++y) {
-      mapRow(output.row(y), output.width, mean, sums_.rows[y], reciprocals.rows[y / kRowsPerBlock]);
+      mapCellRow(output.row(y), output.width, mean, sums_.rows[y],
+                 reciprocals.rows[y / kRowsPerBlock]);
     }
   }
 
