@@ -20,8 +20,9 @@ static_assert(std::endian::native == std::endian::little);
 constexpr int kUnits = 4;
 constexpr int kRadius = 3;
 constexpr int kSide = 2 * kRadius + 1;
-// Its samples and sums stay in the cache.
-constexpr Size kTile{256 - 2 * kRadius, 32};
+// Its sums stay under 64 KB. A heap may map larger blocks anew for every tile, which doubles the
+// time.
+constexpr Size kTile{256 - 2 * kRadius, 14};
 
 struct LearnedWeightsQ8 {
   // Whole numbers. Floats hold their sums exactly, and vectors multiply floats the fastest.
