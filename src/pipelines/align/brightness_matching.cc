@@ -54,8 +54,14 @@ void matchBrightness(Capture& capture) {
 }
 
 void matchBrightness(Capture& capture, int selector) {
+  if (selector == kAllFrames) return matchBrightness(capture);
   std::optional<Image> scratch;
-  matchFrame(capture, capture.frames[selector], scratch);
+  Frame& frame = capture.frames[selector];
+  matchFrame(capture, frame, scratch);
+  const Frame* below = capture.belowReference();
+  if (below && below != &frame && !capture.traits.road.registersBelowReference) {
+    takeHighlightsFromReference(capture, *below);
+  }
 }
 
 }  // namespace lowlux

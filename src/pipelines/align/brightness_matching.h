@@ -9,7 +9,10 @@ namespace lowlux {
 // rebuildFrameImagesJob, one frame after the other.
 void matchBrightness(Capture& capture);
 
-// The same for frame `selector` alone. The frame below the reference needs the reference aligned.
+inline constexpr int kAllFrames = -1;
+
+// The same for frame `selector` alone, or for kAllFrames. The frame below the reference needs the
+// reference aligned. Pipeline B carries the highlights into it whichever frame is selected.
 void matchBrightness(Capture& capture, int selector);
 
 }  // namespace lowlux

@@ -32,7 +32,7 @@ TEST(BrightnessMatching, AlignsReducesAndCrops) {
   matchBrightness(capture, 2);
   EXPECT_FALSE(capture.frames[2].mappedLuma.empty());
   EXPECT_TRUE(moved.mappedLuma.empty());
-  matchBrightness(capture);
+  matchBrightness(capture, kAllFrames);
 
   const Rect crop = capture.cropRect;
   EXPECT_EQ(crop.left, 0);
@@ -59,6 +59,17 @@ TEST(BrightnessMatching, CleansOnlyTheHighlightsOfTheFrameBelowTheReference) {
   EXPECT_EQ(lumaOf(capture.frames[1].image).at(dark, 300), 50 + 30);
   EXPECT_EQ(lumaOf(capture.frames[0].image).at(bright, 300), 108 + 30);
   EXPECT_TRUE(samePlanes(lumaOf(capture.reference().image), ramp(capture.size, 0, 1)));
+}
+
+TEST(BrightnessMatching, OnlyPipelineBCleansTheHighlightsWhenAnotherFrameIsSelected) {
+  for (const PipelineTraits* traits : {&kPipelineA, &kPipelineB}) {
+    test::TestCapture t(*traits, {-6, 0, 6});
+    for (int i = 0; i < 3; ++i) paint(t.capture.frames[i], 0, i == 2 ? 1 : 0.5);
+    u8& speck = lumaOf(t.capture.frames[1].image).at(1150, 300);
+    const u8 before = speck += 30;
+    matchBrightness(t.capture, 0);
+    EXPECT_EQ(speck < before, traits == &kPipelineB);
+  }
 }
 
 TEST(BrightnessMatching, ALoneFrameIsReducedAndNotCropped) {
