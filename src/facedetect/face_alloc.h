@@ -1,4 +1,4 @@
-// All that a detector keeps from call to call comes from its caller's memory, through this.
+// A detector's tensors, anchors and lists of faces come from its caller's memory, through this.
 #pragma once
 
 #include <climits>
