@@ -21,8 +21,9 @@
 namespace lowlux {
 namespace {
 
-// Beside the calling thread. The merge keeps all of them busy, the other stages three.
-constexpr int kHelperThreads = 7;
+// Beside the calling thread. Only the merge uses more than three. Two more would shorten it by a
+// tenth and cost as much again in processor time, for waking them at each small step.
+constexpr int kHelperThreads = 5;
 
 // For a stage that can fail for want of memory only.
 template <void (*kStage)(Capture&)>

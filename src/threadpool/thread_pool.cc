@@ -37,10 +37,11 @@ class ThreadPool {
   }
 
   TaskId post(ThreadPoolTaskFunc function, void* argument) {
-    const std::scoped_lock lock(mutex_);
+    std::unique_lock lock(mutex_);
     if (workers_.empty() || queued_.size() == kMaxQueuedTasks) return kQueueIsFull;
     const TaskId id = std::exchange(nextId_, (nextId_ + 1) % kIdCount);
     queued_.push_back({function, argument, id});
+    lock.unlock();  // or the worker wakes only to wait for it
     taskQueued_.notify_one();
     return id;
   }
