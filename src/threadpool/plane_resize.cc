@@ -48,9 +48,10 @@ void doubleBand(FourRowWindow<u8>& window, Plane<u8> dst, Range rows) {
 
 Result ResizePlaneParallel(MemoryManager* memory, ConstPlane<u8> src, Plane<u8> dst,
                            const Rect& crop) {
-  const OwnedThreadPool pool = ThreadPool_Create(kBands);
-  return ResizeCropIsWhole(src.size(), crop) ? ResizePlaneNoCrop(memory, pool.get(), src, dst)
-                                             : ResizePlaneCrop(memory, pool.get(), src, dst, crop);
+  const OwnedThreadPool own = LentPool::current() ? nullptr : ThreadPool_Create(kBands);
+  ThreadPool* const pool = own ? own.get() : LentPool::current();
+  return ResizeCropIsWhole(src.size(), crop) ? ResizePlaneNoCrop(memory, pool, src, dst)
+                                             : ResizePlaneCrop(memory, pool, src, dst, crop);
 }
 
 bool ResizeCropIsWhole(Size source, const Rect& crop) {

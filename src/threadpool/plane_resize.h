@@ -12,8 +12,8 @@ namespace lowlux {
 // Scaling from or to a shorter side is kInvalidArgument; copying is not.
 inline constexpr int kSmallestScaledSide = 5;
 
-// Fills `dst` from the rectangle `crop` of `src` by the method that suits the sizes, on a pool of
-// its own. kInvalidArgument for a crop that is empty or leaves the source.
+// Fills `dst` from the rectangle `crop` of `src` by the method that suits the sizes, on a LentPool
+// or else a pool of its own. kInvalidArgument for a crop that is empty or leaves the source.
 [[nodiscard]] Result ResizePlaneParallel(MemoryManager* memory, ConstPlane<u8> src, Plane<u8> dst,
                                          const Rect& crop = {});
 

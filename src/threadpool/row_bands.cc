@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <utility>
 
 #include "base/part_queue.h"
 
@@ -11,6 +12,8 @@ namespace {
 // A worker asks for no more: its fellows mostly have bands of their own, and what all of them post
 // together has to fit the queue.
 constexpr int kHelpersOfAWorker = 2;
+
+thread_local ThreadPool* lentPool = nullptr;
 
 // When the caller's own share ends there is no work left, so a helper that has not begun by then is
 // not waited for. On a busy machine that is most of the wait, and it lets a worker use its own
@@ -55,6 +58,12 @@ void runRowBands(ThreadPool* pool, std::span<const int> cuts, FunctionRef<void(i
     if (cuts[index] < cuts[index + 1]) band(index, {cuts[index], cuts[index + 1]});
   });
 }
+
+LentPool::LentPool(ThreadPool* pool) : pool_(pool), previous_(std::exchange(lentPool, pool)) {}
+
+LentPool::~LentPool() { lentPool = previous_; }
+
+ThreadPool* LentPool::current() { return lentPool; }
 
 void LentPool::runBeside(int helpers, FunctionRef<void()> work) const {
   runBesidePool(pool_, helpers, work);

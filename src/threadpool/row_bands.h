@@ -26,12 +26,17 @@ void runRowBands(ThreadPool* pool, std::span<const int> cuts, FunctionRef<void(i
 // from `pool`; from a null pool, none.
 class LentPool final : LentThreads {
  public:
-  explicit LentPool(ThreadPool* pool) : pool_(pool) {}
+  explicit LentPool(ThreadPool* pool);
+  ~LentPool();
+
+  // What this thread has lent, for work that would otherwise start a pool; or null.
+  static ThreadPool* current();
 
  private:
   void runBeside(int helpers, FunctionRef<void()> work) const override;
 
   ThreadPool* pool_;
+  ThreadPool* previous_;
 };
 
 }  // namespace lowlux
