@@ -159,15 +159,29 @@ TEST(YuvResizers, ASourceTooThinForChromaIsGrey) {
   }
 }
 
-TEST(ImgResizePlaneQ16, FindsTheChromaBelowTheLumaAndStopsAtAnOddHeight) {
+TEST(ImgResizePlaneQ16, FindsTheChromaBelowTheLumaIfThereIsAny) {
   const auto src = drawPlane<u8>({8, 9}, [](int x, int y) { return 10 * y + x; });
-  for (const auto resize : {ImgResizePlaneQ16, ImgResizePlaneQ8}) {
-    const auto dst = flatPlane<u8>({4, 4}, 0);
-    OddScratch scratch(36);
-    ASSERT_EQ(resize(scratch.all(), src.rows({0, 6}), dst.rows({0, 3})), ImgOk);
-    EXPECT_TRUE(samePlanes(
-        dst,
-        planeFromRows<u8>({{0, 2, 4, 6}, {20, 22, 24, 26}, {40, 42, 44, 46}, {60, 61, 64, 65}})));
+  const struct {
+    const char* name;
+    Size from, to;
+    Rows expected;  // the luma, then the chroma
+  } cases[] = {
+      {"to an odd height",
+       {8, 6},
+       {4, 3},
+       {{0, 2, 4, 6}, {20, 22, 24, 26}, {40, 42, 44, 46}, {60, 61, 64, 65}}},
+      {"from one row", {8, 1}, {4, 2}, {{0, 2, 4, 6}, {0, 2, 4, 6}, {128, 128, 128, 128}}},
+      {"from one column", {1, 6}, {4, 2}, {{0, 0, 0, 0}, {30, 30, 30, 30}, {128, 128, 128, 128}}},
+  };
+  for (const auto& [name, from, to, rows] : cases) {
+    SCOPED_TRACE(name);
+    const auto expected = planeFromRows(rows);
+    for (const auto resize : {ImgResizePlaneQ16, ImgResizePlaneQ8}) {
+      const auto dst = flatPlane<u8>(expected.size(), 7);
+      OddScratch scratch(36);
+      ASSERT_EQ(resize(scratch.all(), src.crop(Rect::of(from)), dst.crop(Rect::of(to))), ImgOk);
+      EXPECT_TRUE(samePlanes(dst, expected));
+    }
   }
 }
 
