@@ -52,7 +52,9 @@ float stretchedSum(const std::vector<u32>& histogram, int base, int black, int w
 int luminanceStatistics(ConstPlane<u8> referenceLuma, ConstPlane<i16> luminance, int base, int hint,
                         int maxValue) {
   const DarkPixels dark = collectDarkPixels(referenceLuma, luminance, base);
-  if (dark.count < luminance.size().area() / 5) return std::min(hint, kHighestFallback);
+  if (dark.count < luminance.size().area() / 5 || dark.lumaSum == 0) {
+    return std::min(hint, kHighestFallback);
+  }
 
   const float wanted = dark.lumaSum / 255;
   int low = base - kReachBelowBase;
