@@ -2,6 +2,7 @@
 #include <atomic>
 #include <exception>
 #include <memory>
+#include <mutex>
 #include <utility>
 
 #include "api/front_end.h"
@@ -41,10 +42,12 @@ Result withoutExceptions(Operation operation) noexcept {
   }
 }
 
-template <typename Setter>
-Result setUnlessBypassed(ApiHandle* handle, Setter setter) {
+template <typename Change>
+Result changeSettings(ApiHandle* handle, Change change) {
   if (bypass) return kOk;
-  return handle ? setter() : kInvalidArgument;
+  if (!handle) return kInvalidArgument;
+  const std::lock_guard lock(handle->settingsMutex);
+  return change(handle->settings);
 }
 
 }  // namespace
@@ -87,26 +90,27 @@ int32_t CRV_LX_GetDefaultParam(DefaultParam* out, int32_t iso, uint32_t mode, ui
 }
 
 int32_t CRV_LX_SetDeviceID(ApiHandle* handle, uint32_t deviceId) {
-  return setUnlessBypassed(handle, [&] {
-    handle->deviceId = deviceId;
+  return changeSettings(handle, [&](Settings& settings) {
+    settings.deviceId = deviceId;
     return kOk;
   });
 }
 
 int32_t CRV_LX_SetProcessMode(ApiHandle* handle, uint32_t processMode) {
-  return setUnlessBypassed(handle, [&] {
-    handle->processMode = processMode;
+  return changeSettings(handle, [&](Settings& settings) {
+    settings.processMode = processMode;
     return kOk;
   });
 }
 
 int32_t CRV_LX_SetFaceParam(ApiHandle* handle, const FaceParam* faces) {
-  return setUnlessBypassed(handle,
-                           [&] { return faces ? storeFaces(*handle, *faces) : kInvalidArgument; });
+  return changeSettings(handle, [&](Settings& settings) {
+    return faces ? storeFaces(settings, *faces) : kInvalidArgument;
+  });
 }
 
 int32_t CRV_LX_SetCallback(ApiHandle* handle, CRV_LX_Callback, void*) {
-  return setUnlessBypassed(handle, [] { return kOk; });
+  return changeSettings(handle, [](Settings&) { return kOk; });
 }
 
 int32_t CRV_LX_SetLogLevel(int32_t) { return kOk; }

@@ -18,7 +18,7 @@ long long wallClockMilliseconds() {
 }
 
 Result fuse(const ApiHandle& handle, const InputFrameList& frames, const ImageRecord& output,
-            CoreParams params) {
+            CoreParams params, const FaceList& faces) {
   const FrameList list = frameListOf(frames);
   const ImageRecord& first = list.frames[0];
   if (first.i32Width < kSmallestFrame.width || first.i32Height < kSmallestFrame.height) {
@@ -28,7 +28,7 @@ Result fuse(const ApiHandle& handle, const InputFrameList& frames, const ImageRe
   if (!isSoundBurst(list, output)) return kInvalidArgument;
   return reportingOutOfMemory([&] {
     ImageRecord picture = output;
-    return runFusionPipeline(*handle.coreContext, list, picture, params, facesOf(handle));
+    return runFusionPipeline(*handle.coreContext, list, picture, params, faces);
   });
 }
 
@@ -36,17 +36,19 @@ Result fuse(const ApiHandle& handle, const InputFrameList& frames, const ImageRe
 
 Result ProcessFrames(const ApiHandle& handle, i32 iso, const InputFrameList& frames,
                      const ImageRecord& output) {
-  if (!isKnownDevice(handle.deviceId)) return kUnsupported;
+  const Settings settings = copySettings(handle);
+  if (!isKnownDevice(settings.deviceId)) return kUnsupported;
   if (!handle.coreContext) return kInvalidArgument;
   const TuningRecord tuning =
-      GetDefaultTuning(iso, handle.initMode, handle.deviceId, handle.processMode);
-  if (handle.dumpFolder.empty()) return fuse(handle, frames, output, tuning.params);
+      GetDefaultTuning(iso, handle.initMode, settings.deviceId, settings.processMode);
+  const FaceList faces = facesOf(settings);
+  if (handle.dumpFolder.empty()) return fuse(handle, frames, output, tuning.params, faces);
 
   const DumpPlace place{handle.dumpFolder.c_str(), wallClockMilliseconds()};
   DumpInputFrames(frames, place);
   DumpTuningIni(frames.frames[0], tuning, place);
-  DumpMetadataIni(frames.frames[0], {iso, tuning.lProcessMode, facesOf(handle), frames}, place);
-  const Result result = fuse(handle, frames, output, tuning.params);
+  DumpMetadataIni(frames.frames[0], {iso, tuning.lProcessMode, faces, frames}, place);
+  const Result result = fuse(handle, frames, output, tuning.params, faces);
   DumpResultImage(output, handle.initMode, tuning, place);
   return result;
 }

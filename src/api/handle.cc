@@ -17,7 +17,7 @@ std::unique_ptr<ApiHandle> CreateHandle(u32 mode) {
   handle->coreContext =
       createCoreContext(handle->pool->manager(), mode == kPipelineAMode ? kInitPipelineA : 0);
   handle->initMode = mode;
-  handle->deviceId = kDefaultDevice;
+  handle->settings.deviceId = kDefaultDevice;
   return handle;
 }
 
@@ -27,19 +27,24 @@ void SetDumpConfig(ApiHandle& handle, std::string_view property) {
                                         : "";
 }
 
-Result storeFaces(ApiHandle& handle, const FaceParam& faces) {
+Settings copySettings(const ApiHandle& handle) {
+  const std::lock_guard lock(handle.settingsMutex);
+  return handle.settings;
+}
+
+Result storeFaces(Settings& settings, const FaceParam& faces) {
   const int count = std::min<int>(faces.facenum, CRV_LX_MAX_FACES);
   if (count > 0) {
     if (!faces.rects || !faces.orients) return kInvalidArgument;
-    std::copy_n(faces.rects, count, handle.faceRects.begin());
-    std::copy_n(faces.orients, count, handle.faceOrients.begin());
+    std::copy_n(faces.rects, count, settings.faceRects.begin());
+    std::copy_n(faces.orients, count, settings.faceOrients.begin());
   }
-  handle.faceCount = count;
+  settings.faceCount = count;
   return kOk;
 }
 
-FaceList facesOf(const ApiHandle& handle) {
-  return {handle.faceCount, handle.faceOrients.data(), handle.faceRects.data()};
+FaceList facesOf(const Settings& settings) {
+  return {settings.faceCount, settings.faceOrients.data(), settings.faceRects.data()};
 }
 
 }  // namespace lowlux

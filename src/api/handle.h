@@ -2,6 +2,7 @@
 
 #include <array>
 #include <memory>
+#include <mutex>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -10,6 +11,19 @@
 #include "base/result.h"
 #include "pipelines/dispatcher.h"
 
+namespace lowlux {
+
+// What the setters store.
+struct Settings {
+  u32 deviceId = 0;
+  u32 processMode = 0;
+  std::array<FaceRect, CRV_LX_MAX_FACES> faceRects{};
+  std::array<i32, CRV_LX_MAX_FACES> faceOrients{};
+  int faceCount = 0;  // a caller's negative count is kept, for the pipeline to judge
+};
+
+}  // namespace lowlux
+
 // What a camera process holds between captures. Outside the namespace, as lowlux.h declares it.
 struct ApiHandle {
   // A handle made in bypass has neither, and no device.
@@ -17,13 +31,11 @@ struct ApiHandle {
   std::optional<lowlux::FusionCoreContext> coreContext;
 
   uint32_t initMode = 0;
-  uint32_t deviceId = 0;
-  uint32_t processMode = 0;
   std::string dumpFolder;  // empty: no dumps
 
-  std::array<FaceRect, CRV_LX_MAX_FACES> faceRects{};
-  std::array<int32_t, CRV_LX_MAX_FACES> faceOrients{};
-  int faceCount = 0;  // a caller's negative count is kept, for the pipeline to judge
+  // Setters may run during a capture, which therefore works on a copy.
+  mutable std::mutex settingsMutex;
+  lowlux::Settings settings;
 };
 
 namespace lowlux {
@@ -34,10 +46,12 @@ std::unique_ptr<ApiHandle> CreateHandle(u32 mode);
 // Turns dumps on or off by the value of the dump property.
 void SetDumpConfig(ApiHandle& handle, std::string_view property);
 
-// Keeps the first ten faces. kInvalidArgument, with nothing stored, when their arrays are missing.
-[[nodiscard]] Result storeFaces(ApiHandle& handle, const FaceParam& faces);
+Settings copySettings(const ApiHandle& handle);
 
-// Points into the handle.
-FaceList facesOf(const ApiHandle& handle);
+// Keeps the first ten faces. kInvalidArgument, with nothing stored, when their arrays are missing.
+[[nodiscard]] Result storeFaces(Settings& settings, const FaceParam& faces);
+
+// Points into the settings.
+FaceList facesOf(const Settings& settings);
 
 }  // namespace lowlux

@@ -41,10 +41,10 @@ class Dumps : public testing::Test {
 TEST_F(Dumps, ACaptureLeavesItsInputsSettingsAndResultEvenWhenItFails) {
   const auto handle = CreateHandle(2);
   handle->dumpFolder = folder_.path();
-  handle->processMode = 5;
+  handle->settings.processMode = 5;
   FaceRect face{1, 2, 3, 4};
   i32 orientation = 90;
-  ASSERT_EQ(storeFaces(*handle, {&face, &orientation, 1}), kOk);
+  ASSERT_EQ(storeFaces(handle->settings, {&face, &orientation, 1}), kOk);
   list_.LuxIndex[1] = 11;
   list_.fTotalGain[1] = 1.25;
   list_.Shutter[1] = 33;

@@ -28,15 +28,15 @@ TEST(Handle, KeepsTenFacesUntilASoundCallReplacesThem) {
   i32 orientations[12] = {};
   rects[9].bottom = 77;
   orientations[9] = 270;
-  ApiHandle handle;
-  EXPECT_EQ(storeFaces(handle, {rects, orientations, 12}), kOk);
-  EXPECT_EQ(storeFaces(handle, {rects, nullptr, 1}), kInvalidArgument);
-  EXPECT_EQ(facesOf(handle).count, 10);
-  EXPECT_EQ(facesOf(handle).rects[9].bottom, 77);
-  EXPECT_EQ(facesOf(handle).orientations[9], 270);
+  Settings settings;
+  EXPECT_EQ(storeFaces(settings, {rects, orientations, 12}), kOk);
+  EXPECT_EQ(storeFaces(settings, {rects, nullptr, 1}), kInvalidArgument);
+  EXPECT_EQ(facesOf(settings).count, 10);
+  EXPECT_EQ(facesOf(settings).rects[9].bottom, 77);
+  EXPECT_EQ(facesOf(settings).orientations[9], 270);
 
-  EXPECT_EQ(storeFaces(handle, {nullptr, nullptr, -1}), kOk);
-  EXPECT_EQ(facesOf(handle).count, -1);
+  EXPECT_EQ(storeFaces(settings, {nullptr, nullptr, -1}), kOk);
+  EXPECT_EQ(facesOf(settings).count, -1);
 }
 
 }  // namespace

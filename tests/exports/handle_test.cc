@@ -1,5 +1,8 @@
 #include <gmock/gmock.h>
 
+#include <atomic>
+#include <future>
+
 #include "exports/camera.h"
 #include "exports/refusing_heap.h"
 #include "exports/shots.h"
@@ -37,6 +40,36 @@ TEST(Handle, TheProcessModeChoosesTheTuning) {
   const uint64_t usual = checksumOf(handle, burst);
   EXPECT_EQ(CRV_LX_SetProcessMode(handle.get(), 5), CRV_LX_OK);
   EXPECT_NE(checksumOf(handle, burst), usual);
+}
+
+TEST(Handle, ACaptureKeepsTheFacesThatItStartedWith) {
+  const Handle handle;
+  const auto setFace = [&](int32_t degrees) {
+    FaceRect rect{};
+    const FaceParam face{&rect, &degrees, 1};
+    EXPECT_EQ(CRV_LX_SetFaceParam(handle.get(), &face), CRV_LX_OK);
+  };
+  const Burst burst({0, 6, 6});
+  setFace(90);
+  const uint64_t usual = checksumOf(handle, burst);
+
+  std::atomic<bool> done = false;
+  const auto preview = std::async(std::launch::async, [&] {
+    while (!done) {
+      setFace(45);
+      setFace(90);
+    }
+  });
+  for (int pictures = 0; pictures < 3;) {
+    Burst frames = burst;
+    CameraImage output;
+    const int result = handle.process(frames, output, kIso);
+    if (result == CRV_LX_INVALID_ARGUMENT) continue;  // it started with the 45 degrees
+    EXPECT_EQ(result, CRV_LX_OK);
+    EXPECT_EQ(checksum(output.samples()), usual);
+    ++pictures;
+  }
+  done = true;
 }
 
 TEST(Handle, TakesACallbackAndALogLevel) {
