@@ -118,9 +118,9 @@ CRV_LX_API int32_t CRV_LX_SetDeviceID(ApiHandle* handle, uint32_t deviceId);
 CRV_LX_API int32_t CRV_LX_SetProcessMode(ApiHandle* handle, uint32_t processMode);
 
 /* Copies up to ten faces, which hold for all later captures. Mode 1 ignores them and finds its own.
- * In the other modes CLIP THEM TO THE FRAME: a coordinate above the width or height, like any other
- * orientation or a negative count, has the capture refused with CRV_LX_INVALID_ARGUMENT. Its frames
- * are then untouched, so it can be repeated with other faces. */
+ * The other modes read whether there is a face and how the first one is turned, not where it is.
+ * They refuse a capture with another orientation or a negative count: CRV_LX_INVALID_ARGUMENT. Its
+ * frames are then untouched, so it can be repeated with other faces. */
 CRV_LX_API int32_t CRV_LX_SetFaceParam(ApiHandle* handle, const FaceParam* faces);
 
 /* Accepted for compatibility: the callback is never called, the level has no effect. */

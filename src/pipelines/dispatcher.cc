@@ -24,7 +24,7 @@ Result runFusionPipeline(const FusionCoreContext& context, const FrameList& list
   const bool isA = list.type == ListType::kBurst && context.initFlag == kInitPipelineA;
   const PipelineTraits& traits = isA ? kPipelineA : kPipelineB;
   if (!validateParams(traits, params)) return kInvalidArgument;
-  if (!isA && !validateFaces(faces, sizeOf(output))) return kInvalidArgument;
+  if (!isA && !validateFaces(faces)) return kInvalidArgument;
 
   return reportingOutOfMemory([&] {
     Capture capture(context.memory, traits, list, output, params, isA ? FaceList{} : faces);

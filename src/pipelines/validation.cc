@@ -61,14 +61,11 @@ bool validateParams(const PipelineTraits& traits, CoreParams& params) {
   return true;
 }
 
-bool validateFaces(const FaceList& faces, Size frame) {
+bool validateFaces(const FaceList& faces) {
   if (faces.count < 0 || faces.count > kMaxFaces) return false;
   for (int i = 0; i < faces.count; ++i) {
     const int degrees = faces.orientations[i];
-    const FaceRect& rect = faces.rects[i];
     if (degrees < 0 || degrees > 270 || degrees % 90 != 0) return false;
-    if (std::max(rect.left, rect.right) > frame.width) return false;
-    if (std::max(rect.top, rect.bottom) > frame.height) return false;
   }
   return true;
 }

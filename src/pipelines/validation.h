@@ -1,6 +1,5 @@
 #pragma once
 
-#include "base/geometry.h"
 #include "pipelines/request.h"
 #include "pipelines/traits.h"
 
@@ -10,7 +9,7 @@ namespace lowlux {
 // pipeline A corrects it unless it is lSaturation. Prefilter sizes of 0 become 1 once reached.
 bool validateParams(const PipelineTraits& traits, CoreParams& params);
 
-// Whether the count is sane, and every face is turned by a right angle and ends within the frame.
-bool validateFaces(const FaceList& faces, Size frame);
+// Whether the count is sane and every face is turned by a right angle. Nobody reads where they are.
+bool validateFaces(const FaceList& faces);
 
 }  // namespace lowlux

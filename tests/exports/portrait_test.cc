@@ -72,14 +72,14 @@ TEST_P(Portrait, GivesTheSameBytesWhenNoThreadCanStart) {
   EXPECT_EQ(checksumOf(handle, std::move(burst), kSquare), uprightChecksum());
 }
 
-TEST_P(Portrait, IgnoresAFacePastTheFrameOrRefusesItAndKeepsTheBurst) {
+TEST_P(Portrait, TakesAFacePastTheFrameAndKeepsTheBurstWhenItRefusesOne) {
   Burst burst = portraitBurst();
-  tellOfFace(handle, {kFace.left, kFace.top, kFace.right, kSquare.height + 1}, 0);
   if (GetParam() != 1) {
+    tellOfFace(handle, kFace, 45);
     CameraImage output(kSquare);
     EXPECT_EQ(handle.process(burst, output, kIso), CRV_LX_INVALID_ARGUMENT);
-    tellOfFace(handle, kFace, 0);
   }
+  tellOfFace(handle, {kFace.left, kFace.top, kSquare.width + 1, kSquare.height + 1}, 0);
   EXPECT_EQ(checksumOf(handle, std::move(burst), kSquare), uprightChecksum());
 }
 
@@ -129,12 +129,8 @@ TEST_P(Portrait, SurvivesRandomCaptures) {
     auto shots = shoot(shape, {float(x), float(y), float(side), float(between(0, 8))}, evs);
     Burst burst = burstOf(shots, shape);
     burst.evs = evs;
-    FaceRect face{x - side / 2, y - side / 2, x + side / 2, y + side / 2};
-    if (GetParam() != 1) {
-      face.right = std::min(face.right, shape.width);
-      face.bottom = std::min(face.bottom, shape.height);
-    }
-    tellOfFace(handle, face, 90 * between(0, 3));
+    tellOfFace(handle, {x - side / 2, y - side / 2, x + side / 2, y + side / 2},
+               90 * between(0, 3));
     CameraImage output(shape);
     EXPECT_EQ(handle.process(burst, output, between(50, 12800)), CRV_LX_OK);
     EXPECT_TRUE(output.guardsIntact());

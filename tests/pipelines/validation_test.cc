@@ -39,21 +39,16 @@ TEST(ValidateParams, ChangesNothingBehindTheFirstBadField) {
   EXPECT_EQ(params.lPrefilterSizeY, 0);
 }
 
-TEST(ValidateFaces, WantsRightAnglesAndFacesThatEndInTheFrame) {
+TEST(ValidateFaces, WantsASaneCountAndRightAngles) {
   const struct {
     int count;
     i32 degrees;
-    FaceRect rect;
     bool valid;
   } cases[] = {
-      {1, 270, {-5, -5, 1280, 720}, true}, {1, 45, {0, 0, 9, 9}, false},
-      {1, 360, {0, 0, 9, 9}, false},       {1, 0, {0, 0, 1281, 9}, false},
-      {1, 0, {0, 721, 9, 9}, false},       {-1, 0, {0, 0, 9, 9}, false},
-      {0, 45, {0, 0, 9, 9}, true},
+      {1, 270, true}, {1, 45, false}, {1, 360, false}, {-1, 0, false}, {0, 45, true},
   };
   for (const auto& c : cases) {
-    EXPECT_EQ(validateFaces({c.count, &c.degrees, &c.rect}, {1280, 720}), c.valid)
-        << "case " << &c - cases;
+    EXPECT_EQ(validateFaces({c.count, &c.degrees}), c.valid) << "case " << &c - cases;
   }
 }
 
