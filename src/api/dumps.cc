@@ -9,6 +9,7 @@
 #include "api/file.h"
 #include "api/formats.h"
 #include "api/ini_parser.h"
+#include "base/image.h"
 
 namespace lowlux {
 namespace {
@@ -110,6 +111,17 @@ void dumpIni(const ImageRecord& frame0, DumpPlace place, const char* ending, Wri
   });
 }
 
+// With the padding of every row, but for the last one's, which is 0: a plane may end with its last
+// pixel.
+void writePlane(Plane<u8> plane, std::FILE* file) {
+  for (int y = 0; y < plane.height; ++y) {
+    const int readable =
+        y + 1 < plane.height ? plane.pitch : std::clamp(plane.width, 0, plane.pitch);
+    std::fwrite(plane.row(y), 1, readable, file);
+    for (int x = readable; x < plane.pitch; ++x) std::fputc(0, file);
+  }
+}
+
 }  // namespace
 
 void DumpInputFrames(const InputFrameList& frames, DumpPlace place) {
@@ -150,9 +162,8 @@ void DumpResultImage(const ImageRecord& output, u32 initMode, const TuningRecord
 bool WriteRawImage(const ImageRecord& image, const std::string& path) {
   File file = openFile(path, "wb");
   if (!file || GetImageDataSize(image) < 1 || !hasAllPlanes(image)) return false;
-  for (int plane = 0; plane < storedLayoutOf(image.u32Format).planes; ++plane) {
-    std::fwrite(image.ppu8Plane[plane], 1, planeBytes(image, plane), file.get());
-  }
+  const FormatLayout layout = storedLayoutOf(image.u32Format);
+  for (int i = 0; i < layout.planes; ++i) writePlane(bytePlaneOf(image, i, layout), file.get());
   return finishWriting(std::move(file));
 }
 

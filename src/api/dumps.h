@@ -30,8 +30,9 @@ void DumpMetadataIni(const ImageRecord& frame0, const DumpMetadata& metadata, Du
 void DumpResultImage(const ImageRecord& output, u32 initMode, const TuningRecord& tuning,
                      DumpPlace place);
 
-// Writes the planes one after the other, with their row padding and without a header; false unless
-// all of them arrived. An image that lacks a plane or a GetImageDataSize leaves an empty file.
+// Writes the planes one after the other, with their row padding (0 behind the last row) and without
+// a header; false unless all of them arrived. An image that lacks a plane or a GetImageDataSize
+// leaves an empty file.
 bool WriteRawImage(const ImageRecord& image, const std::string& path);
 
 }  // namespace lowlux

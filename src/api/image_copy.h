@@ -1,18 +1,18 @@
 // Copies between a caller's images, whose records nobody has checked yet. Both give
 // kInvalidArgument when formats or sizes differ, a plane is missing or the destination's pitches
 // are absurd, and kUnsupported when the source has no GetImageDataSize. Neither writes a pixel
-// when it fails.
+// when it fails, nor ever touches what lies between the rows.
 #pragma once
 
 #include "base/result.h"
 
 namespace lowlux {
 
-// Copies row by row, into the pitches that `dst` has; kInvalidArgument when they hold no row.
+// Copies into the pitches that `dst` has.
 [[nodiscard]] Result copyKeepingPitches(const ImageRecord& src, const ImageRecord& dst);
 
-// Copies whole planes, and `dst` takes the source's pitches (on kUnsupported too). A destination
-// with a smaller pitch has no room for that: it keeps its pitches and is filled row by row.
+// `dst` takes the source's pitches (on kUnsupported too), unless one of its own is smaller: then it
+// has no room for them and keeps its own.
 [[nodiscard]] Result CopyImageByFormat(const ImageRecord& src, ImageRecord& dst);
 
 }  // namespace lowlux

@@ -20,8 +20,11 @@ using testing::UnorderedElementsAre;
 
 constexpr ImageShape kShape{4, 2, 2, 1};
 
+// The planes end with their last pixel; the padding behind it is 0 in a file.
 std::string bytesOf(const CameraImage& image) {
-  return std::string(image.row(0, 0), image.row(0, 2)).append(image.row(1, 0), image.row(1, 1));
+  std::string bytes(image.row(0, 0), image.row(0, 1) + kShape.width);
+  bytes.append(kShape.lumaPadding, '\0').append(image.row(1, 0), image.row(1, 0) + kShape.width);
+  return bytes.append(kShape.chromaPadding, '\0');
 }
 
 // One line for each word.

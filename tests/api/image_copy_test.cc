@@ -21,16 +21,16 @@ struct AnyImage {
   std::array<std::vector<u8>, 3> planes;
 };
 
-TEST(ImageCopy, SizesAndCopiesEachLayoutsPlanes) {
+TEST(ImageCopy, CopiesEachLayoutsRowsWithoutTheirPadding) {
   const struct {
     PixelFormat format;
     FormatIndex index;
     i64 size;
     std::array<int, 3> copied;
   } kCases[] = {
-      {0x802, 1, 48, {40, 8}},      {0xF02, 152, 48, {40, 8}},    {0x605, 4, 60, {40, 8, 12}},
-      {0x602, 7, 60, {40, 10, 15}}, {0x603, 6, 90, {40, 20, 30}}, {0x305, 148, 40, {40}},
-      {0xD09, 144, 40, {40}},       {0xD01, 136, 0, {}},          {0x803, 0, 0, {}},
+      {0x802, 1, 48, {10, 4}},    {0xF02, 152, 48, {20, 8}},  {0x605, 4, 60, {10, 2, 2}},
+      {0x602, 7, 60, {10, 6, 6}}, {0x603, 6, 90, {10, 5, 5}}, {0x305, 148, 40, {40}},
+      {0xD09, 144, 40, {20}},     {0xD01, 136, 0, {}},        {0x803, 0, 0, {}},
   };
   for (const auto& [format, index, size, copied] : kCases) {
     SCOPED_TRACE(format);

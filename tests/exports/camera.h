@@ -70,11 +70,20 @@ class CameraImage {
     return all;
   }
 
+  // Outside the planes and between their rows. An odd row of chroma ends with a whole pair.
   bool guardsIntact() const {
-    return std::ranges::all_of(blocks_, [](const auto& block) {
-      return std::all_of(block.begin(), block.begin() + kGuardBytes, isGuard) &&
-             std::all_of(block.end() - kGuardBytes, block.end(), isGuard);
-    });
+    for (int plane : {0, 1}) {
+      const int width = plane == 0 ? shape_.width : (shape_.width + 1) / 2 * 2;
+      const auto& block = blocks_[plane];
+      auto gap = block.begin();
+      for (int y = 0; y < rows(plane); ++y) {
+        const auto samples = block.begin() + kGuardBytes + y * pitch(plane);
+        if (!std::all_of(gap, samples, isGuard)) return false;
+        gap = samples + std::min(width, pitch(plane));
+      }
+      if (!std::all_of(gap, block.end(), isGuard)) return false;
+    }
+    return true;
   }
 
   bool untouched() const {
