@@ -1,8 +1,9 @@
 /* Lowlux: turns a burst of dark, noisy camera frames into one bright, clean picture.
  *
  * Call CRV_LX_Init once, the setters at any time, CRV_LX_Process once per capture and
- * CRV_LX_Uninit last. A handle serves one capture at a time; different handles may work on
- * different threads at once. The library keeps none of the caller's buffers after a call. */
+ * CRV_LX_Uninit last. A handle serves one capture at a time, which keeps the settings that it
+ * started with; different handles may work on different threads at once. The library keeps none of
+ * the caller's buffers after a call. */
 #ifndef LOWLUX_H_
 #define LOWLUX_H_
 
@@ -14,8 +15,10 @@ extern "C" {
 
 #define CRV_LX_API __attribute__((visibility("default")))
 
-/* Results. A capture that fails for want of memory, anywhere, gives CRV_LX_OUT_OF_MEMORY. Should an
- * engine inside fail for another reason, its code passes through unchanged. */
+/* Results; the system's log says why a capture was refused. Memory that runs out gives
+ * CRV_LX_OUT_OF_MEMORY, except in some steps that look for a face or person: those are left out,
+ * and the picture comes without their protection. Should an engine inside fail for another reason,
+ * its code passes through unchanged. */
 enum {
   CRV_LX_OK = 0,
   CRV_LX_INVALID_ARGUMENT = 2,

@@ -2,10 +2,12 @@
 
 #include <algorithm>
 #include <cmath>
-#include <span>
+#include <string>
+#include <utility>
 
 #include "api/formats.h"
 #include "base/image.h"
+#include "base/log.h"
 
 namespace lowlux {
 namespace {
@@ -20,21 +22,32 @@ int countOf(const InputFrameList& frames) {
   return std::clamp(frames.mInputFrameNum, 0, kMaxFrames);
 }
 
-bool isSoundImage(const ImageRecord& image) {
-  return isSemiPlanar420(image.u32Format) && hasAllPlanes(image) && GetImageDataSize(image) > 0 &&
-         image.i32Width <= std::min({kLongestSide, image.i32Pitch[0], image.i32Pitch[1]});
+// `name` is what the log calls it.
+Result checkImage(const ImageRecord& image, const char* name) {
+  const auto [lumaPitch, chromaPitch] = std::pair(image.i32Pitch[0], image.i32Pitch[1]);
+  if (!isSemiPlanar420(image.u32Format)) {
+    return refuse(kInvalidArgument, "%s has format 0x%x, neither NV12 nor NV21", name,
+                  image.u32Format);
+  }
+  if (!hasAllPlanes(image)) return refuse(kInvalidArgument, "%s lacks a plane", name);
+  if (GetImageDataSize(image) < 1 ||
+      image.i32Width > std::min({kLongestSide, lumaPitch, chromaPitch})) {
+    return refuse(kInvalidArgument, "%s is %d x %d with pitches of %d and %d", name, image.i32Width,
+                  image.i32Height, lumaPitch, chromaPitch);
+  }
+  return kOk;
 }
 
-bool sharePlanes(std::span<const ImageRecord> frames) {
+Result checkThatNoneSharePlanes(const FrameList& list) {
   std::array<const u8*, 2 * kMaxFrames> planes;
-  auto end = planes.begin();
-  for (const ImageRecord& frame : frames) {
-    for (const u8* plane : {frame.ppu8Plane[0], frame.ppu8Plane[1]}) {
-      if (std::find(planes.begin(), end, plane) != end) return true;
-      *end++ = plane;
+  for (int i = 0; i < 2 * list.count; ++i) {
+    planes[i] = list.frames[i / 2].ppu8Plane[i % 2];
+    const auto same = std::find(planes.begin(), planes.begin() + i, planes[i]) - planes.begin();
+    if (same < i) {
+      return refuse(kInvalidArgument, "frames %d and %d share a plane", int(same) / 2, i / 2);
     }
   }
-  return false;
+  return kOk;
 }
 
 }  // namespace
@@ -55,15 +68,23 @@ int referenceIndexOf(const InputFrameList& frames) {
   return kDefaultReference;
 }
 
-bool isSoundBurst(const FrameList& list, const ImageRecord& output) {
-  const auto frames = std::span(list.frames).first(list.count);
-  const auto evs = std::span(list.evComp).first(list.count);
-  const auto fitsOutput = [&](const ImageRecord& frame) {
-    return isSoundImage(frame) && frame.u32Format == output.u32Format &&
-           sizeOf(frame) == sizeOf(output);
-  };
-  return isSoundImage(output) && std::ranges::all_of(frames, fitsOutput) && !sharePlanes(frames) &&
-         std::ranges::all_of(evs, [](float ev) { return std::isfinite(ev); });
+Result checkBurst(const FrameList& list, const ImageRecord& output) {
+  if (const Result refusal = checkImage(output, "the output")) return refusal;
+  for (int i = 0; i < list.count; ++i) {
+    const ImageRecord& frame = list.frames[i];
+    const std::string name = "frame " + std::to_string(i);
+    if (const Result refusal = checkImage(frame, name.c_str())) return refusal;
+    if (frame.u32Format != output.u32Format || sizeOf(frame) != sizeOf(output)) {
+      return refuse(kInvalidArgument,
+                    "frame %d is %d x %d in format 0x%x, the output %d x %d in 0x%x", i,
+                    frame.i32Width, frame.i32Height, frame.u32Format, output.i32Width,
+                    output.i32Height, output.u32Format);
+    }
+    if (!std::isfinite(list.evComp[i])) {
+      return refuse(kInvalidArgument, "frame %d has EV %g", i, list.evComp[i]);
+    }
+  }
+  return checkThatNoneSharePlanes(list);
 }
 
 }  // namespace lowlux

@@ -1,6 +1,7 @@
 // From the caller's frames to a list that the pipelines can trust.
 #pragma once
 
+#include "base/result.h"
 #include "pipelines/request.h"
 
 namespace lowlux {
@@ -12,9 +13,9 @@ FrameList frameListOf(const InputFrameList& frames);
 // The last frame of normal exposure; without one the fourth, which a short list does not have.
 int referenceIndexOf(const InputFrameList& frames);
 
-// Whether the frames and the output are NV12 or NV21 images of one format and one size within the
-// limits of formats.h, with both planes, pitches that hold a row, and finite EVs. No two frames may
-// share a plane, since each is overwritten; the output may be one of them.
-bool isSoundBurst(const FrameList& list, const ImageRecord& output);
+// kInvalidArgument unless the frames and the output are NV12 or NV21 images of one format and one
+// size within the limits of formats.h, with both planes, pitches that hold a row, and finite EVs.
+// No two frames may share a plane, since each is overwritten; the output may be one of them.
+[[nodiscard]] Result checkBurst(const FrameList& list, const ImageRecord& output);
 
 }  // namespace lowlux

@@ -8,6 +8,7 @@
 #include "api/front_end.h"
 #include "api/handle.h"
 #include "api/tuning.h"
+#include "base/log.h"
 #include "base/platform/platform.h"
 #include "base/release.h"
 #include "lowlux.h"
@@ -37,8 +38,7 @@ Result withoutExceptions(Operation operation) noexcept {
   try {
     return reportingOutOfMemory(operation);
   } catch (const std::exception& failure) {
-    platformLog(LogPriority::kError, "Lowlux", failure.what());
-    return kUnsupported;
+    return refuse(kUnsupported, "%s", failure.what());
   }
 }
 
@@ -74,7 +74,9 @@ int32_t CRV_LX_Uninit(ApiHandle** handle) {
 int32_t CRV_LX_Process(ApiHandle* handle, int32_t iso, const InputFrameList* frames,
                        ImageRecord* output, void* param) {
   if (bypass) return frames && output ? passThrough(frames->frames[0], *output) : kOk;
-  if (!handle || !frames || !output || !param) return kInvalidArgument;
+  if (!handle || !frames || !output || !param) {
+    return refuse(kInvalidArgument, "CRV_LX_Process got a null argument");
+  }
   return withoutExceptions([&] { return ProcessFrames(*handle, iso, *frames, *output); });
 }
 

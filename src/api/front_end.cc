@@ -7,6 +7,7 @@
 #include "api/dumps.h"
 #include "api/image_copy.h"
 #include "api/tuning.h"
+#include "base/log.h"
 
 namespace lowlux {
 namespace {
@@ -23,13 +24,15 @@ Result fuse(const ApiHandle& handle, const InputFrameList& frames, const ImageRe
   const ImageRecord& first = list.frames[0];
   if (first.i32Width < kSmallestFrame.width || first.i32Height < kSmallestFrame.height) {
     std::ignore = copyKeepingPitches(list.frames[referenceIndexOf(frames)], output);
-    return kUnsupported;
+    return refuse(kUnsupported, "%d frames of %d x %d; the smallest size is %d x %d", list.count,
+                  first.i32Width, first.i32Height, kSmallestFrame.width, kSmallestFrame.height);
   }
-  if (!isSoundBurst(list, output)) return kInvalidArgument;
-  return reportingOutOfMemory([&] {
-    ImageRecord picture = output;
-    return runFusionPipeline(*handle.coreContext, list, picture, params, faces);
-  });
+  if (const Result refusal = checkBurst(list, output)) return refusal;
+  ImageRecord picture = output;
+  const Result result = runFusionPipeline(*handle.coreContext, list, picture, params, faces);
+  if (result != kOutOfMemory) return result;
+  return refuse(kOutOfMemory, "%d frames of %d x %d need more memory than there is", list.count,
+                first.i32Width, first.i32Height);
 }
 
 }  // namespace
@@ -37,8 +40,10 @@ Result fuse(const ApiHandle& handle, const InputFrameList& frames, const ImageRe
 Result ProcessFrames(const ApiHandle& handle, i32 iso, const InputFrameList& frames,
                      const ImageRecord& output) {
   const Settings settings = copySettings(handle);
-  if (!isKnownDevice(settings.deviceId)) return kUnsupported;
-  if (!handle.coreContext) return kInvalidArgument;
+  if (!isKnownDevice(settings.deviceId)) {
+    return refuse(kUnsupported, "device %u is neither 1 nor 2", settings.deviceId);
+  }
+  if (!handle.coreContext) return refuse(kInvalidArgument, "the handle was made in bypass");
   const TuningRecord tuning =
       GetDefaultTuning(iso, handle.initMode, settings.deviceId, settings.processMode);
   const FaceList faces = facesOf(settings);

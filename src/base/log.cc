@@ -22,6 +22,16 @@ void printLine(const char* format, ...) {
   std::puts(line);
 }
 
+Result refuse(Result code, const char* format, ...) {
+  char text[kLongestLine];
+  va_list arguments;
+  va_start(arguments, format);
+  std::vsnprintf(text, sizeof text, format, arguments);
+  va_end(arguments);
+  platformLog(LogPriority::kError, "Lowlux", text);
+  return code;
+}
+
 void wicken::error(const char* message, const char* function, const char* file, int line) {
   char text[kLongestLine];
   std::snprintf(text, sizeof text, "%s in %s, file %s, line %d", message, function, file, line);

@@ -23,8 +23,8 @@ Result runFusionPipeline(const FusionCoreContext& context, const FrameList& list
                          Rect* cropRectOut) {
   const bool isA = list.type == ListType::kBurst && context.initFlag == kInitPipelineA;
   const PipelineTraits& traits = isA ? kPipelineA : kPipelineB;
-  if (!validateParams(traits, params)) return kInvalidArgument;
-  if (!isA && !validateFaces(faces)) return kInvalidArgument;
+  if (const Result refusal = validateParams(traits, params)) return refusal;
+  if (const Result refusal = isA ? kOk : validateFaces(faces)) return refusal;
 
   return reportingOutOfMemory([&] {
     Capture capture(context.memory, traits, list, output, params, isA ? FaceList{} : faces);

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "base/log.h"
+
 namespace lowlux {
 namespace {
 
@@ -49,25 +51,32 @@ void fillInPrefilterSizes(CoreParams& params) {
 
 }  // namespace
 
-bool validateParams(const PipelineTraits& traits, CoreParams& params) {
-  for (const auto& [field, lowestIfStrict, lowest, highest] : kRanges) {
+Result validateParams(const PipelineTraits& traits, CoreParams& params) {
+  for (const FieldRange& range : kRanges) {
+    const auto& [field, lowestIfStrict, lowest, highest] = range;
     if (field == &CoreParams::lPrefilterSizeY) fillInPrefilterSizes(params);
+    const i32 value = params.*field;
     const i32 allowed =
-        std::clamp(params.*field, traits.road.strictParams ? lowestIfStrict : lowest, highest);
-    if (params.*field == allowed) continue;
+        std::clamp(value, traits.road.strictParams ? lowestIfStrict : lowest, highest);
+    if (value == allowed) continue;
     if (traits.road.strictParams && field != &CoreParams::lSaturation) params.*field = allowed;
-    return false;
+    return refuse(kInvalidArgument, "tuning field %td is %d; the nearest allowed value is %d",
+                  &range - kRanges, value, allowed);
   }
-  return true;
+  return kOk;
 }
 
-bool validateFaces(const FaceList& faces) {
-  if (faces.count < 0 || faces.count > kMaxFaces) return false;
+Result validateFaces(const FaceList& faces) {
+  if (faces.count < 0 || faces.count > kMaxFaces) {
+    return refuse(kInvalidArgument, "the face count is %d", faces.count);
+  }
   for (int i = 0; i < faces.count; ++i) {
     const int degrees = faces.orientations[i];
-    if (degrees < 0 || degrees > 270 || degrees % 90 != 0) return false;
+    if (degrees < 0 || degrees > 270 || degrees % 90 != 0) {
+      return refuse(kInvalidArgument, "face %d is turned by %d degrees", i, degrees);
+    }
   }
-  return true;
+  return kOk;
 }
 
 }  // namespace lowlux

@@ -23,7 +23,7 @@ TEST(Burst, OddSizesMixedPitchesAndAFrameAsOutputAreSound) {
   Burst burst(std::vector<float>(20), {33, 17, 0, 0, CRV_LX_FORMAT_NV12});
   burst.frames[1] = CameraImage({33, 17, 7, 31, CRV_LX_FORMAT_NV12});
   const FrameList list = frameListOf(burst.list());
-  EXPECT_TRUE(isSoundBurst(list, list.frames[1]));
+  EXPECT_EQ(checkBurst(list, list.frames[1]), kOk);
 }
 
 }  // namespace

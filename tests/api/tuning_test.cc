@@ -46,7 +46,7 @@ TEST(Tuning, SuitsItsModesPipeline) {
     for (const i32 iso : {300, 800, 1600, 6400, 6401}) {
       for (const auto& [device, processMode] : {std::pair(1, 0), {2, 0}, {2, 1}}) {
         CoreParams params = GetDefaultTuning(iso, mode, device, processMode).params;
-        EXPECT_TRUE(validateParams(mode == 1 ? kPipelineA : kPipelineB, params))
+        EXPECT_EQ(validateParams(mode == 1 ? kPipelineA : kPipelineB, params), kOk)
             << "mode " << mode << ", device " << device << ", ISO " << iso;
       }
     }

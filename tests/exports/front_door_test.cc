@@ -1,4 +1,6 @@
 // Captures that end before a pipeline starts.
+#include <gmock/gmock.h>
+
 #include <climits>
 #include <cmath>
 
@@ -42,13 +44,18 @@ constexpr BadImage kBadImages[] = {
 
 class FrontDoor : public testing::Test {
  protected:
+  // `reason` is how the log's one line begins.
   template <typename Spoil>
-  void expectRefusal(int code, const char* name, Spoil spoil) {
-    SCOPED_TRACE(name);
+  void expectRefusal(int code, const std::string& reason, Spoil spoil) {
+    SCOPED_TRACE(reason);
     Call call{burst_.list(), output_.record()};
     spoil(call);
     const ImageRecord before = call.output;
+    testing::internal::CaptureStderr();
     EXPECT_EQ(handle_.process(call.list, call.output), code);
+    const std::string log = testing::internal::GetCapturedStderr();
+    EXPECT_THAT(log, testing::StartsWith("E/Lowlux: " + reason));
+    EXPECT_EQ(std::ranges::count(log, '\n'), 1);
     EXPECT_EQ(call.output, before);
     EXPECT_TRUE(output_.untouched());
   }
@@ -61,36 +68,38 @@ class FrontDoor : public testing::Test {
 TEST_F(FrontDoor, RefusesABadImageWhereverItStands) {
   for (const BadImage& bad : kBadImages) {
     SCOPED_TRACE(bad.name);
-    expectRefusal(2, "one frame", [&](Call& c) { bad.spoil(c.last()); });
-    expectRefusal(2, "the output", [&](Call& c) { bad.spoil(c.output); });
-    expectRefusal(2, "all alike", [&](Call& c) { c.changeAll(bad.spoil); });
+    expectRefusal(2, "frame 2 ", [&](Call& c) { bad.spoil(c.last()); });
+    expectRefusal(2, "the output ", [&](Call& c) { bad.spoil(c.output); });
+    expectRefusal(2, "the output ", [&](Call& c) { c.changeAll(bad.spoil); });
   }
 }
 
 TEST_F(FrontDoor, RefusesImagesThatDoNotBelongTogether) {
-  expectRefusal(2, "narrower frame", [](Call& c) { c.last().i32Width -= 2; });
-  expectRefusal(2, "lower output", [](Call& c) { c.output.i32Height -= 2; });
-  expectRefusal(2, "NV12 frame", [](Call& c) { c.last().u32Format = CRV_LX_FORMAT_NV12; });
-  expectRefusal(2, "one frame twice", [](Call& c) { c.last() = c.list.frames[0]; });
-  expectRefusal(2, "shared chroma",
+  expectRefusal(2, "frame 2 is 1278 x 720", [](Call& c) { c.last().i32Width -= 2; });
+  expectRefusal(2, "frame 0 is 1280 x 720 in format 0x802, the output 1280 x 718",
+                [](Call& c) { c.output.i32Height -= 2; });
+  expectRefusal(2, "frame 2 is 1280 x 720 in format 0x801",
+                [](Call& c) { c.last().u32Format = CRV_LX_FORMAT_NV12; });
+  expectRefusal(2, "frames 0 and 2 share a plane", [](Call& c) { c.last() = c.list.frames[0]; });
+  expectRefusal(2, "frames 0 and 2 share a plane",
                 [](Call& c) { c.last().ppu8Plane[1] = c.list.frames[0].ppu8Plane[1]; });
-  expectRefusal(2, "count too high", [](Call& c) { c.list.mInputFrameNum = INT_MAX; });
-  expectRefusal(2, "EV not a number", [](Call& c) { c.list.fEvCompVal[0] = NAN; });
-  expectRefusal(2, "infinite EV", [](Call& c) { c.list.fEvCompVal[0] = -INFINITY; });
+  expectRefusal(2, "frame 3 has format 0x0", [](Call& c) { c.list.mInputFrameNum = INT_MAX; });
+  expectRefusal(2, "frame 0 has EV nan", [](Call& c) { c.list.fEvCompVal[0] = NAN; });
+  expectRefusal(2, "frame 0 has EV -inf", [](Call& c) { c.list.fEvCompVal[0] = -INFINITY; });
 }
 
 TEST_F(FrontDoor, SizeAndDeviceAreJudgedFirst) {
-  expectRefusal(3, "no frames", [](Call& c) { c.list.mInputFrameNum = 0; });
-  expectRefusal(3, "negative count", [](Call& c) { c.list.mInputFrameNum = INT_MIN; });
-  expectRefusal(3, "negative height and pitches", [](Call& c) {
+  expectRefusal(3, "0 frames", [](Call& c) { c.list.mInputFrameNum = 0; });
+  expectRefusal(3, "0 frames", [](Call& c) { c.list.mInputFrameNum = INT_MIN; });
+  expectRefusal(3, "3 frames of 1280 x -720", [](Call& c) {
     c.changeAll([](ImageRecord& r) { r.i32Height = r.i32Pitch[0] = r.i32Pitch[1] = -720; });
   });
-  expectRefusal(3, "small, without chroma", [](Call& c) {
+  expectRefusal(3, "3 frames of 64 x 720; the smallest size is 1280 x 720", [](Call& c) {
     c.changeAll([](ImageRecord& r) { r.i32Width = 64, r.ppu8Plane[1] = nullptr; });
   });
   for (const uint32_t device : {0, 3}) {
     EXPECT_EQ(CRV_LX_SetDeviceID(handle_.get(), device), 0);
-    expectRefusal(3, "unknown device", [](Call& c) { c.last() = {}; });
+    expectRefusal(3, "device " + std::to_string(device), [](Call& c) { c.last() = {}; });
   }
 }
 

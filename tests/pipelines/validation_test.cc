@@ -26,7 +26,7 @@ TEST(ValidateParams, RefusesAValueOutOfThePipelinesRange) {
   for (const auto& c : cases) {
     CoreParams params{};
     params.*c.field = c.value;
-    EXPECT_EQ(validateParams(c.traits, params), c.valid) << "case " << &c - cases;
+    EXPECT_EQ(validateParams(c.traits, params) == kOk, c.valid) << "case " << &c - cases;
     EXPECT_EQ(params.*c.field, c.valueAfter) << "case " << &c - cases;
   }
 }
@@ -34,7 +34,7 @@ TEST(ValidateParams, RefusesAValueOutOfThePipelinesRange) {
 TEST(ValidateParams, ChangesNothingBehindTheFirstBadField) {
   CoreParams params{};
   params.lSharpness = params.lRefineRadius = 101;
-  EXPECT_FALSE(validateParams(kPipelineA, params));
+  EXPECT_EQ(validateParams(kPipelineA, params), kInvalidArgument);
   EXPECT_EQ(params.lRefineRadius, 101);
   EXPECT_EQ(params.lPrefilterSizeY, 0);
 }
@@ -48,7 +48,7 @@ TEST(ValidateFaces, WantsASaneCountAndRightAngles) {
       {1, 270, true}, {1, 45, false}, {1, 360, false}, {-1, 0, false}, {0, 45, true},
   };
   for (const auto& c : cases) {
-    EXPECT_EQ(validateFaces({c.count, &c.degrees}), c.valid) << "case " << &c - cases;
+    EXPECT_EQ(validateFaces({c.count, &c.degrees}) == kOk, c.valid) << "case " << &c - cases;
   }
 }
 

@@ -36,6 +36,11 @@ GloamingFace faceInFrame(const facedetect::DetectedFace& onThumbnail) {
 }
 
 Result runEngine(Capture& capture, std::optional<Portrait> portrait) {
+  const std::vector<ImageRecord> group = groupOf(capture);
+  if (group.size() < 2) {
+    return refuse(kInvalidArgument, "only one frame has the highest EV, %g",
+                  capture.reference().evComp);
+  }
   GloamingHandle engine;
   if (const Result failure = createOnOnePool(capture.memory, engine, capture.helpers.get())) {
     return failure;
@@ -48,7 +53,7 @@ Result runEngine(Capture& capture, std::optional<Portrait> portrait) {
   }
 
   ImageRecord merged = capture.reference().image;
-  if (const Result failure = GloamingProcess(*engine, params, groupOf(capture), &merged)) {
+  if (const Result failure = GloamingProcess(*engine, params, group, &merged)) {
     return failure;
   }
   if (const Result failure = GloamingPostProcess(*engine, params, merged)) return failure;
