@@ -83,6 +83,15 @@ TEST(BoxMeans, AgreeWithThePlainFormAlsoWhereTheWindowLeavesThePlane) {
   EXPECT_EQ(sums, (std::array<u16, 6>{4, 7, 10, 6, 21, 36}));
 }
 
+TEST(ImgBoxMeanThreaded, KeepsAFlatPlaneUnderEveryWindowItTakes) {
+  const auto flat = flatPlane<u8>({2052, 2}, 255), dst = flatPlane<u8>(flat.size(), 0);
+  for (const int radius : {49, 400, 2051}) {
+    ASSERT_EQ(ImgBoxMeanThreaded(nullptr, flat, dst, radius), ImgOk);
+    EXPECT_TRUE(samePlanes(dst, flat)) << radius;
+  }
+  EXPECT_EQ(ImgBoxMeanThreaded(nullptr, flat, dst, 2052), ImgErrUnsupported);
+}
+
 TEST(ImgBoxMeanYuyvPow2, KeepsUAndVInTheirBytes) {
   const auto image = drawPlane<u8>({8, 4}, [](int x, int y) {
     return std::array{0, 100, 0, 200}[x % 4] + x / 2 + 4 * y;

@@ -9,9 +9,8 @@ namespace {
 
 constexpr int kLargestSide = 257;  // the sums along a row have 16 bits
 constexpr int kBands = 16;
-// The fraction bits of the reciprocal of a window's area.
+// The fraction bits of a window's reciprocal area, for the means that truncate.
 constexpr int kTruncatedBits = 23;
-constexpr int kRoundedBits = 22;
 
 constexpr int largestOddUpTo(int width) { return (width - 1) | 1; }
 
@@ -103,15 +102,17 @@ void ImgBoxPrefixSwapRow(u32* prefixes, const u8* entering, const u8* leaving, i
 }
 
 void ImgBoxPrefixOutputRow(u8* out, const u32* prefixes, int width, int radius, u32 multiplier) {
+  const int bits = boxReciprocalBits(radius);
+  const u64 half = u64{1} << (bits - 1);
   const auto mean = [=](u32 end, u32 begin) {
-    return (multiplier * (end - begin) + (1 << (kRoundedBits - 1))) >> kRoundedBits;
+    return (u64{multiplier} * (end - begin) + half) >> bits;
   };
   mapRow(out, width, mean, prefixes + 2 * radius + 1, prefixes);
 }
 
 void ImgBoxMeanBand(ConstPlane<u8> src, Plane<u8> dst, Range rows, int radius, u32* prefixes) {
   const int side = 2 * radius + 1;
-  const u32 multiplier = (1 << kRoundedBits) / side / side;
+  const u32 multiplier = static_cast<u32>((i64{1} << boxReciprocalBits(radius)) / side / side);
   std::fill_n(prefixes, src.width + side, 0);
   for (int y = rows.begin - radius - 1; y < rows.begin + radius; ++y) {
     ImgBoxPrefixAddRow(prefixes, src.clampedRow(y), src.width, radius);
@@ -128,6 +129,7 @@ ImgStatus ImgBoxMeanThreaded(ThreadPool* pool, ConstPlane<u8> src, Plane<u8> dst
   if (radius < 0) return ImgErrUnsupported;
   if (src.empty()) return ImgOk;
   if (radius > src.width) radius = largestOddUpTo(src.width);
+  if (radius > kLargestBoxRadius) return ImgErrUnsupported;
   const OwnedPlane<u32> prefixes(nullptr, {src.width + 2 * radius + 1, pool ? kBands : 1});
   runRowBands(pool, src.height, prefixes.height, [&](int band, Range rows) {
     ImgBoxMeanBand(src, dst, rows, radius, prefixes.row(band));

@@ -18,17 +18,22 @@ ImgStatus ImgBoxMean(ConstPlane<u8> src, Plane<u8> dst, Scratch scratch, int sid
 // The same in place on the luma of an even number of YUYV pixels.
 ImgStatus ImgBoxMeanYuyvLuma(Plane<u8> image, Scratch scratch, int side);
 
+inline constexpr int kLargestBoxRadius = 2051;  // a window's sum has 32 bits
+
 // `prefixes` has width + 2 * radius + 1 entries. Entry i sums the first i samples of the window's
 // rows, each extended by `radius` on both sides.
 void ImgBoxPrefixAddRow(u32* prefixes, const u8* row, int width, int radius);
 void ImgBoxPrefixSwapRow(u32* prefixes, const u8* entering, const u8* leaving, int width,
                          int radius);
-// Each window's sum times `multiplier`, which has 22 fraction bits, rounded.
+// The fraction bits of a window's reciprocal area: enough for a flat plane to keep its value.
+constexpr int boxReciprocalBits(int radius) { return radius < 49 ? 22 : 44; }
+// Each window's sum times `multiplier`, which has that many fraction bits, rounded.
 void ImgBoxPrefixOutputRow(u8* out, const u32* prefixes, int width, int radius, u32 multiplier);
 
 // Those rows of the rounded mean. `prefixes` need not be cleared.
 void ImgBoxMeanBand(ConstPlane<u8> src, Plane<u8> dst, Range rows, int radius, u32* prefixes);
 // All rows, in bands on `pool`, which may be null. A radius above the width is lowered to fit.
+// ImgErrUnsupported for one above kLargestBoxRadius.
 ImgStatus ImgBoxMeanThreaded(ThreadPool* pool, ConstPlane<u8> src, Plane<u8> dst, int radius);
 
 // Replaces Y, U and V of a YUYV image by their rounded means over squares of 2^n pixels, but for
