@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <memory>
 #include <new>
 
@@ -20,7 +21,8 @@ class OnlinePool {
   ~OnlinePool() { ThreadPool_RestoreCpus(pool_); }
 
   ThreadPool* pool() const { return &pool_; }
-  int threads() const { return ThreadPool_GetThreadNum(pool_); }
+  // At least 1: without workers the calling thread does it all.
+  int threads() const { return std::max(ThreadPool_GetThreadNum(pool_), 1); }
 
  private:
   OwnedThreadPool own_;

@@ -218,8 +218,8 @@ TEST(ImgResizePlaneBicubic, GivesTheBytesOfThePoolsBicubic) {
 }
 
 TEST(ImgResizeEngine, GivesTheBytesOfOneBandAndReportsWhatItCannotResize) {
-  const OwnedThreadPool lent = ThreadPool_Create(3);
-  for (ThreadPool* pool : {lent.get(), static_cast<ThreadPool*>(nullptr)}) {
+  const OwnedThreadPool lent = ThreadPool_Create(3), idle = poolWithoutWorkers();
+  for (ThreadPool* pool : {lent.get(), idle.get(), static_cast<ThreadPool*>(nullptr)}) {
     auto engine = ImgResizeCreate(pool);
     for (const PixelFormat format : {kGray8, kNv21, kI420}) {
       for (const int mode : {0, kResizeNearest}) {
