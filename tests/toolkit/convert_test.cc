@@ -1,4 +1,5 @@
 #include <map>
+#include <set>
 #include <string>
 
 #include "toolkit/convert/convert_engine.h"
@@ -34,6 +35,10 @@ const std::map<std::string, const Converter*> kConverters = {
     ROW(Bgr24ToB5g6r5), ROW(Rgb24ToB5g6r5), ROW(Bgr24ToR5g6b5),       ROW(Rgb24ToR5g6b5),
     ROW(Bgr24ToArgb32), ROW(Rgb24ToArgb32), ROW(Rgba32ToBgr24),       ROW(YuyvToI420),
     ROW(SwapRb24)};
+
+// Without a chroma row for an odd last row of 4:2:0.
+const std::set<std::string> kRefuseOddHeights = {"Nv12ToYuyv",  "Nv21ToYuyv",  "YuyvToNv12",
+                                                 "Yuv24ToNv21", "Nv21ToYuv24", "YuyvToI420"};
 
 // The byte of R, G, B or Y, U, V of a pixel; null where a packed row of odd width lacks it.
 u8* byteOf(const TestImage& image, int channel, int x, int y) {
@@ -119,14 +124,15 @@ TEST(Converters, AgreeWithThePlainFormAndWithTheEngine) {
   auto engine = ImgConvertCreate();
   int slots = 0;
   for (const auto& [name, converter] : kConverters) {
-    for (const Size size : {Size{2, 2}, {19, 37}, {1043, 3}}) {
+    for (const Size size : {Size{2, 2}, {19, 37}, {1043, 4}}) {
       SCOPED_TRACE(name + " at width " + std::to_string(size.width));
       const u8 alpha = converter->to == kArgb32 ? kOpaque : 9;
       const TestImage src(converter->from, size, 5);
       const TestImage expected(converter->to, size), dst(converter->to, size),
           banded(converter->to, size);
-      convertPlainly(name, src, expected, alpha);
-      ASSERT_EQ((*converter)(&src.record, &dst.record, alpha), ImgOk);
+      const bool refused = size.height % 2 != 0 && kRefuseOddHeights.contains(name);
+      if (!refused) convertPlainly(name, src, expected, alpha);
+      ASSERT_EQ((*converter)(&src.record, &dst.record, alpha), refused ? ImgErrUnsupported : ImgOk);
       ASSERT_EQ(dst.bytes(), expected.bytes());
 
       const bool known = ImgConvertSlotOf(&src.record, &dst.record) >= 0;

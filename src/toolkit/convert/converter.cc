@@ -14,8 +14,10 @@ ImgStatus Converter::check(const ImageRecord* src, const ImageRecord* dst) const
   if (!src || !dst) return ImgErrNull;
   if (checksFormats && (src->u32Format != from || dst->u32Format != to)) return ImgErrUnsupported;
   if (!hasPlanesOf(from, *src) || !hasPlanesOf(to, *dst)) return ImgErrNull;
-  const bool fits = covers(sizeOf(*dst), walk.smallest) && covers(sizeOf(*src), sizeOf(*dst));
-  return fits ? ImgOk : ImgErrUnsupported;
+  const Size size = sizeOf(*dst);
+  const bool fits = covers(size, walk.smallest) && covers(sizeOf(*src), size);
+  const bool hasRest = size.width % walk.step.width != 0 || size.height % walk.step.height != 0;
+  return fits && !(hasRest && walk.refusesRest) ? ImgOk : ImgErrUnsupported;
 }
 
 void Converter::convertRows(const ImageRecord& src, const ImageRecord& dst, Range rows,

@@ -11,13 +11,13 @@ inline constexpr u8 kOpaque = 255;
 // Which images a converter takes, and which of their pixels it converts.
 struct Walk {
   Size smallest;
-  Size step;  // columns and rows beyond the last whole step are left as they were
+  Size step;                 // columns and rows beyond the last whole step are left as they were
+  bool refusesRest = false;  // an image with such columns or rows is refused instead
   bool repeatsUpperChroma = false;  // odd rows take the chroma of the row above
 };
 
 // Calling one converts as much of the source as the destination holds; a smaller source is
-// ImgErrUnsupported. Every plane is stepped by its own pitch. Where a converter takes in the last
-// row of an odd height, that row has a chroma row of its own.
+// ImgErrUnsupported. Every plane is stepped by its own pitch.
 struct Converter {
   PixelFormat from;
   PixelFormat to;

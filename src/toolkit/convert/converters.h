@@ -1,6 +1,9 @@
 // The converters between pixel formats, a line for each. They are called as functions:
 //
 //   const ImgStatus status = ImgNv21ToRgb24(&frame, &picture);
+//
+// Those that convert an odd last row need (height + 1) / 2 rows of chroma in a 4:2:0 image, one
+// more than imageCreate makes.
 #pragma once
 
 #include "toolkit/convert/converter.h"
@@ -13,6 +16,7 @@ inline constexpr Walk kAllFrom2x1 {.smallest{2, 1}, .step{1, 1}};
 inline constexpr Walk kAllFrom2x2 {.smallest{2, 2}, .step{1, 1}};
 inline constexpr Walk kWholePairs {.smallest{2, 2}, .step{2, 1}};
 inline constexpr Walk kWholeBlocks{.smallest{2, 2}, .step{2, 2}};
+inline constexpr Walk kEvenHeights{.smallest{2, 2}, .step{1, 2}, .refusesRest = true};
 inline constexpr Walk kUpperChroma{.smallest{2, 2}, .step{2, 2}, .repeatsUpperChroma = true};
 
 // YUV to 24-bit RGB. The first two write blue first, whatever their names say.
@@ -72,11 +76,11 @@ inline constexpr Converter ImgNv21ToI420          {kNv21,   kI420,   nullptr,   
 inline constexpr Converter ImgNv12ToI420          {kNv12,   kI420,   nullptr,           kWholeBlocks};
 inline constexpr Converter ImgI420ToNv21          {kI420,   kNv21,   nullptr,           kWholeBlocks};
 inline constexpr Converter ImgI420ToYuyv          {kI420,   kYuyv,   nullptr,           kWholeBlocks};
-inline constexpr Converter ImgNv12ToYuyv          {kNv12,   kYuyv,   nullptr,           kAllFrom2x2};
-inline constexpr Converter ImgNv21ToYuyv          {kNv21,   kYuyv,   nullptr,           kAllFrom2x2};
-inline constexpr Converter ImgYuyvToNv12          {kYuyv,   kNv12,   nullptr,           kAllFrom2x2};
-inline constexpr Converter ImgYuv24ToNv21         {kYuv24,  kNv21,   nullptr,           kAllFrom2x2};
-inline constexpr Converter ImgNv21ToYuv24         {kNv21,   kYuv24,  nullptr,           kAllFrom2x2};
+inline constexpr Converter ImgNv12ToYuyv          {kNv12,   kYuyv,   nullptr,           kEvenHeights};
+inline constexpr Converter ImgNv21ToYuyv          {kNv21,   kYuyv,   nullptr,           kEvenHeights};
+inline constexpr Converter ImgYuyvToNv12          {kYuyv,   kNv12,   nullptr,           kEvenHeights};
+inline constexpr Converter ImgYuv24ToNv21         {kYuv24,  kNv21,   nullptr,           kEvenHeights};
+inline constexpr Converter ImgNv21ToYuv24         {kNv21,   kYuv24,  nullptr,           kEvenHeights};
 inline constexpr Converter ImgI422hToI420         {kI422H,  kI420,   nullptr,           kWholePairs};
 inline constexpr Converter ImgI422hToNv21         {kI422H,  kNv21,   nullptr,           kWholePairs};
 inline constexpr Converter ImgI422hToNv12         {kI422H,  kNv12,   nullptr,           kWholePairs};
@@ -103,7 +107,7 @@ inline constexpr Converter ImgRgb24ToArgb32       {kRgb24,  kArgb32, nullptr,   
 inline constexpr Converter ImgRgba32ToBgr24       {kRgba32, kBgr24,  nullptr,           kAllFrom1x1};
 
 // These do not look at the records' formats. The swap may work in place.
-inline constexpr Converter ImgYuyvToI420{kYuyv,  kI420,  nullptr, kAllFrom2x2, false};
+inline constexpr Converter ImgYuyvToI420{kYuyv,  kI420,  nullptr, kEvenHeights, false};
 inline constexpr Converter ImgSwapRb24  {kBgr24, kRgb24, nullptr, kAllFrom1x1, false};
 // clang-format on
 
