@@ -48,7 +48,7 @@ void enlargeByMidpoints(ConstPlane<T> coarse, Plane<T> fine, Range rows) {
 }
 
 // For planes of pairs, whose widths count samples. A cell's centre is the mean of its four corners,
-// rounded once. An odd last row or pair of `fine` repeats the one before it.
+// rounded once. An odd last row of `fine` repeats the one before it.
 template <typename T>
 void enlargePairs(ConstPlane<T> coarse, Plane<T> fine, Range rows) {
   const int last = coarse.width / 2 - 1;
@@ -70,7 +70,8 @@ void enlargePairs(ConstPlane<T> coarse, Plane<T> fine, Range rows) {
     for (int x = 0; x < inner; ++x) makeCell(x, x + 1);
     if (cells > last) makeCell(last, last);
     for (int x = 4 * cells; x < fine.width; ++x) {
-      out[x] = x < 2 ? midpointOf(around.upper[x], around.lower[x]) : out[x - 2];
+      const int i = 2 * std::min(cells, last) + x % 2;
+      out[x] = midpointOf(around.upper[i], around.lower[i]);
     }
   }
 }

@@ -69,6 +69,7 @@ TEST(ChromaPairs, AreHalvedAndDoubled) {
                      {0, 75, 0, 100, 1, 125, 1, 125, 1, 125},
                      {0, 75, 0, 100, 1, 125, 1, 125, 1, 125}},
                     onPool(UpscaleBackParallel)));
+  EXPECT_TRUE(turns({{10, 20, 30, 40}}, {{10, 20, 20, 30, 30, 40}}, onPool(UpscaleBackParallel)));
   EXPECT_TRUE(turns<u16>({{1000, 5}}, {{1000, 5}}, onPool(UpscaleBackParallelB)));
 }
 
