@@ -12,8 +12,9 @@ class Video : public testing::Test {
  protected:
   void SetUp() override { ASSERT_EQ(FaceMaskCreate(&memory, handle), FaceMaskOk); }
 
-  FaceMaskStatus track(const Portrait& portrait, FaceMaskLandmarkSet points = {}) {
-    return FaceMaskRunTracked(*handle, portrait.image(),
+  FaceMaskStatus track(const Portrait& portrait, FaceMaskLandmarkSet points = {},
+                       MaskFormat format = MaskFormat::kUv420) {
+    return FaceMaskRunTracked(*handle, portrait.image(format),
                               {std::array{portrait.rect()}, {}, std::array{points}}, mask);
   }
 
@@ -52,8 +53,13 @@ TEST_F(Video, GrowsAMaskFromLandmarks) {
   const Portrait portrait;
   const std::vector<MaskPoint> points = portrait.landmarks(95);
   handle->track.landmarkMode = true;
-  ASSERT_EQ(track(portrait, points), FaceMaskOk);
-  EXPECT_GT(portrait.overlap(mask), 0.8);
+  using enum MaskFormat;
+  for (const MaskFormat format :
+       {kPacked422, kVu420, kUv420, kPlanar420, kSemiPlanar422, kPlanar422}) {
+    FaceMaskResetSlots(*handle);
+    ASSERT_EQ(track(portrait, points, format), FaceMaskOk) << int(format);
+    EXPECT_GT(portrait.overlap(mask), 0.8) << int(format);
+  }
 
   const auto wall = drawImage(MaskFormat::kYuv444, mask.size(), [](MaskPoint) { return kWall; });
   EXPECT_EQ(FaceMaskBuildFromLandmarks(nullptr, wall, {portrait.box(), 0, points}, mask),

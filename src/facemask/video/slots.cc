@@ -101,7 +101,7 @@ FaceMaskStatus drawFromLandmarks(MemoryManager* memory, const MaskImage& image,
   if (const auto status = placeCrop(face.rect, face.angle, image.size, kRules, place))
     return status;
   OwnedMaskImage crop;
-  if (const auto status = MaskImageCropScale(memory, image, place.region, place.scale, crop))
+  if (const auto status = FaceMaskCropFace(memory, image, place.region, place.scale, crop))
     return status;
   std::array<MaskPoint, kOutline.size()> points;
   std::ranges::transform(kOutline, points.begin(),
