@@ -92,6 +92,13 @@ TEST(RangeKernelFilter, AveragesTheNearValuesWithinThreePixels) {
   const auto plane = planeFromRows<u8>({{100, 120, 120, 120, 120, 200}});
   RangeKernelFilter(nullptr, nullptr, plane, plane, 100);
   EXPECT_TRUE(samePlanes(plane, planeFromRows<u8>({{102, 120, 120, 120, 120, 200}})));
+
+  // Where the guide is flat, all values within the radius count alike.
+  const auto guide = planeFromRows<u8>({{9, 9, 9, 80, 80, 80}});
+  const auto values = planeFromRows<u8>({{0, 60, 90, 30, 10, 20}});
+  RangeKernelRows(guide, values, plane, {.centreWeight = 1, .rangeFactor = -50, .radius = 1},
+                  {0, 1});
+  EXPECT_TRUE(samePlanes(plane, planeFromRows<u8>({{23, 40, 53, 40, 35, 37}})));
 }
 
 }  // namespace

@@ -8,47 +8,48 @@
 namespace lowlux::gloaming {
 namespace {
 
-constexpr int kRadius = 3;
-constexpr float kExtraCentreWeight = 10;
-
 using WeightByDifference = std::array<float, 256>;
 
-WeightByDifference weightsFor(float strength) {
+WeightByDifference weightsFor(float rangeFactor) {
   WeightByDifference weights;
-  const float falloff = -5000 / strength;
   weights[0] = 1;
   for (int i = 1; i < 256; ++i) {
     const float difference = static_cast<float>(i) / 255;
-    const float nearness = difference * difference * falloff + 1;
+    const float nearness = difference * difference * rangeFactor + 1;
     weights[i] = std::clamp(nearness * nearness * nearness, 0.f, 1.f);
   }
   return weights;
 }
 
-u8 meanAround(ConstPlane<u8> src, int x, int y, const WeightByDifference& weights) {
-  const u8 centre = src.at(x, y);
-  const Rect window = clippedTo(squareAround({x, y}, kRadius), src.size());
-  float sum = kExtraCentreWeight * centre;
-  float total = kExtraCentreWeight;
-  forEachSample(
-      [&](u8 value) {
-        const float weight = weights[absoluteDifference(value, centre)];
-        sum = static_cast<float>(sum + double{weight} * value);
-        total += weight;
-      },
-      src.crop(window));
-  return truncateTo<u8>(sum / total + 0.5);
-}
-
 }  // namespace
+
+void RangeKernelRows(ConstPlane<u8> guide, ConstPlane<u8> values, Plane<u8> dst,
+                     const RangeKernel& kernel, Range rows) {
+  const WeightByDifference weights = weightsFor(kernel.rangeFactor);
+  for (int y = rows.begin; y < rows.end; ++y) {
+    for (int x = 0; x < dst.width; ++x) {
+      const u8 centre = guide.at(x, y);
+      const Rect window = clippedTo(squareAround({x, y}, kernel.radius), values.size());
+      float sum = kernel.centreWeight * centre;
+      float total = kernel.centreWeight;
+      forEachSample(
+          [&](u8 value, u8 guiding) {
+            const float weight = weights[absoluteDifference(guiding, centre)];
+            sum = static_cast<float>(sum + double{weight} * value);
+            total += weight;
+          },
+          values.crop(window), guide.crop(window));
+      dst.at(x, y) = truncateTo<u8>(sum / total + 0.5);
+    }
+  }
+}
 
 void RangeKernelFilter(MemoryManager* memory, ThreadPool* pool, ConstPlane<u8> src, Plane<u8> dst,
                        float strength) {
-  const WeightByDifference weights = weightsFor(strength);
+  const RangeKernel kernel{.centreWeight = 10, .rangeFactor = -5000 / strength, .radius = 3};
   const OwnedPlane<u8> filtered(memory, dst.size());
-  forRows(pool, dst.height, [&](int y) {
-    for (int x = 0; x < dst.width; ++x) filtered.at(x, y) = meanAround(src, x, y, weights);
-  });
+  forBands(pool, dst.height,
+           [&](Range rows) { RangeKernelRows(src, src, filtered, kernel, rows); });
   copyPlane(filtered, dst);
 }
 

@@ -6,9 +6,20 @@
 
 namespace lowlux::gloaming {
 
-// The weighted mean of the 7 x 7 pixels around each, as far as the plane has them. The centre
-// weighs 11 and the others up to 1, but nothing from a difference of 255 x sqrt(strength / 5000)
-// on. `dst` may be `src`.
+struct RangeKernel {
+  float centreWeight;  // of the guide's centre, beside the values around it
+  float rangeFactor;   // a value weighs (1 + rangeFactor x difference^2)^3, from 0 to 1, where the
+                       // guide differs from its centre by 255 x difference
+  int radius;
+};
+
+// Those rows of the weighted mean of the values in a square around each pixel, as far as the planes
+// have them. `guide` may be `values`.
+void RangeKernelRows(ConstPlane<u8> guide, ConstPlane<u8> values, Plane<u8> dst,
+                     const RangeKernel& kernel, Range rows);
+
+// The same for 7 x 7 pixels of a plane that guides itself. The centre weighs 11 in all, and a
+// difference of 255 x sqrt(strength / 5000) or more nothing. `dst` may be `src`.
 void RangeKernelFilter(MemoryManager* memory, ThreadPool* pool, ConstPlane<u8> src, Plane<u8> dst,
                        float strength);
 
