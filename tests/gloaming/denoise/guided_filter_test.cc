@@ -128,7 +128,8 @@ TEST(GuidedFilter, PassesFitAllChannelsOfAnInputAtOnce) {
   // The input's channels are the guide's first, twice its second, and its third.
   const auto covariances = planesOf({2.f, 1.f, 0.f, 2.f, 2.f, 0.f, 0.f, 0.f, 4.f});
   const auto slopes = planesOf({9.f, 9.f, 9.f, 9.f, 9.f, 9.f, 9.f, 9.f, 9.f});
-  const auto results = planesOf({10.f, 20.f, 30.f});
+  const auto sheet = drawPlane<float>({5, 9}, [](int, int y) { return 10 * (y / 3 + 1); });
+  const std::array results{sheet.rows({0, 3}), sheet.rows({3, 6}), sheet.rows({6, 9})};
   GuidedFilterSolveA(nullptr, covariances, inverse, slopes);
   GuidedFilterSolveB(nullptr, slopes, planesOf({1.f, 2.f, 3.f}), results);
   GuidedFilterCombine(nullptr, slopes, planesOf({u8{2}, u8{5}, u8{10}}), results);

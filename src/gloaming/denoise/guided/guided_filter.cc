@@ -110,7 +110,7 @@ FloatPlanes fitWindows(const Passes& passes, const GuidedFilterContext& context,
   const PlaneList<float> used = std::span(slopes).first(context.guideChannels);
   GuidedFilterSolveA(passes.pool, covariances, triangleOf(context), used);
   GuidedFilterSolveB(passes.pool, used, std::span(context.guide.mean).first(used.size()),
-                     {&input.mean[k], 1});
+                     {input.mean[k]});
   return slopes;
 }
 
@@ -121,7 +121,7 @@ OwnedPlane<float> filterChannel(const Passes& passes, const GuidedFilterContext&
   OwnedPlane<float> result = passes.spread(input.mean[k], input.full[k].size());
   for (int c = 0; c < context.guideChannels; ++c) {
     const OwnedPlane<float> slope = passes.spread(slopes[c], result.size());
-    GuidedFilterCombine(passes.pool, {&slope, 1}, {&context.guide.full[c], 1}, {&result, 1});
+    GuidedFilterCombine(passes.pool, {slope}, {context.guide.full[c]}, {result});
   }
   return result;
 }

@@ -38,7 +38,7 @@ void GuidedFilterInvert3x3(ThreadPool* pool, PlaneList<float> s) {
 
 // sums[k] = step(sums[k], slope of k and c, guide[c]) for one channel c after another.
 template <typename T, typename Step>
-void foldChannels(ThreadPool* pool, PlaneList<float> slopes, PlaneList<T> guide,
+void foldChannels(ThreadPool* pool, PlaneList<const float> slopes, PlaneList<const T> guide,
                   PlaneList<float> sums, Step step) {
   assert(slopes.size() == sums.size() * guide.size());
   forRows(pool, sums[0].height, [&](int y) {
@@ -64,7 +64,8 @@ Result GuidedFilterSplitChannels(ThreadPool* pool, ConstPlane<u8> pixels, PlaneL
   return kOk;
 }
 
-Result GuidedFilterWriteOutput(ThreadPool* pool, PlaneList<float> channels, Plane<u8> pixels) {
+Result GuidedFilterWriteOutput(ThreadPool* pool, PlaneList<const float> channels,
+                               Plane<u8> pixels) {
   if (channels.size() == 1) {
     const auto rounded = [](float value) { return truncateTo<u8>(value + 0.5f); };
     mapInBands(pool, pixels, rounded, channels[0]);
@@ -96,7 +97,8 @@ void GuidedFilterVarianceEps(ThreadPool* pool, ConstPlane<float> mean, ConstPlan
   mapInBands(pool, dst, formula, moment, mean);
 }
 
-Result GuidedFilterInvert(ThreadPool* pool, PlaneList<float> entries, PlaneList<float> inverse) {
+Result GuidedFilterInvert(ThreadPool* pool, PlaneList<const float> entries,
+                          PlaneList<float> inverse) {
   if (entries.size() == 1) {
     const auto reciprocal = [](float value) { return 1 / value; };
     mapInBands(pool, inverse[0], reciprocal, entries[0]);
@@ -110,30 +112,29 @@ Result GuidedFilterInvert(ThreadPool* pool, PlaneList<float> entries, PlaneList<
   return kOk;
 }
 
-void GuidedFilterSolveA(ThreadPool* pool, PlaneList<float> covariances, PlaneList<float> inverse,
-                        PlaneList<float> slopes) {
+void GuidedFilterSolveA(ThreadPool* pool, PlaneList<const float> covariances,
+                        PlaneList<const float> inverse, PlaneList<float> slopes) {
   const std::size_t guideChannels = inverse.size() == 1 ? 1 : 3;
   const int width = slopes[0].width;
   forRows(pool, slopes[0].height, [&](int y) {
     for (std::size_t i = 0; i < slopes.size(); ++i) {
       const std::size_t c = i % guideChannels;
-      const PlaneList<float> ofInputChannel = covariances.subspan(i - c, guideChannels);
       float* const slope = slopes[i].row(y);
       std::fill_n(slope, width, 0.f);
       for (std::size_t other = 0; other < guideChannels; ++other) {
-        mapRow(slope, width, kPlusProduct, slope, ofInputChannel[other].row(y),
+        mapRow(slope, width, kPlusProduct, slope, covariances[i - c + other].row(y),
                inverse[kEntryOf[c][other]].row(y));
       }
     }
   });
 }
 
-void GuidedFilterSolveB(ThreadPool* pool, PlaneList<float> slopes, PlaneList<float> guideMeans,
-                        PlaneList<float> means) {
+void GuidedFilterSolveB(ThreadPool* pool, PlaneList<const float> slopes,
+                        PlaneList<const float> guideMeans, PlaneList<float> means) {
   foldChannels(pool, slopes, guideMeans, means, kMinusProduct);
 }
 
-void GuidedFilterCombine(ThreadPool* pool, PlaneList<float> slopes, PlaneList<u8> guide,
+void GuidedFilterCombine(ThreadPool* pool, PlaneList<const float> slopes, PlaneList<const u8> guide,
                          PlaneList<float> intercepts) {
   foldChannels(pool, slopes, guide, intercepts, kPlusProduct);
 }
