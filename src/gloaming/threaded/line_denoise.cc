@@ -85,5 +85,8 @@ template Result denoiseAlongLines<i16, u8>(const StageOptions&, MemoryManager*, 
 template Result denoiseAlongLines<i16, u16>(const StageOptions&, MemoryManager*, ThreadPool*,
                                             ConstPlane<i16>, ConstPlane<u16>, Plane<i16>,
                                             const LineDenoiseParams&);
+template Result denoiseAlongLines<i16, i16>(const StageOptions&, MemoryManager*, ThreadPool*,
+                                            ConstPlane<i16>, ConstPlane<i16>, Plane<i16>,
+                                            const LineDenoiseParams&);
 
 }  // namespace lowlux::gloaming

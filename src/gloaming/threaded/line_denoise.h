@@ -27,9 +27,15 @@ inline constexpr auto& LevelDenoise8 = denoiseAlongLines<u8, u8>;
 inline constexpr auto& LevelDenoise10 = denoiseAlongLines<u8, u16>;
 
 // The body of the detail stage (DetailDenoiseMain8, DetailDenoiseMain10): signed detail, and
-// WeightedBlendBands.
-inline constexpr auto& DetailDenoise8 = denoiseAlongLines<i16, u8>;
-inline constexpr auto& DetailDenoise10 = denoiseAlongLines<i16, u16>;
+// WeightedBlendBands. The guide is a picture of 8 or 10 bits, or the detail itself.
+inline constexpr auto DetailDenoise8 =
+    []<typename Guide>(const StageOptions& options, MemoryManager* memory, ThreadPool* pool,
+                       ConstPlane<i16> detail, Plane<Guide> guide, Plane<i16> dst,
+                       const LineDenoiseParams& params) {
+      return denoiseAlongLines<i16, std::remove_const_t<Guide>>(options, memory, pool, detail,
+                                                                guide, dst, params);
+    };
+inline constexpr auto& DetailDenoise10 = DetailDenoise8;
 inline constexpr auto& DetailDenoise10B = DetailDenoise10;
 
 }  // namespace lowlux::gloaming

@@ -127,14 +127,13 @@ TEST(LevelDenoise, SmoothsAlongAnEdgeAtEveryScaleAndCanReuseItsLines) {
 
 TEST(DetailDenoise, CopiesWithoutNoiseAndRefusesOtherScales) {
   const auto values = randomPlane<i16>({8, 8}, -9, 9), dst = flatPlane<i16>({8, 8}, 0);
-  const ConstPlane<u16> self{reinterpret_cast<u16*>(values.data), 8, 8, values.pitch};
-  EXPECT_EQ(DetailDenoise10({}, nullptr, nullptr, values, self, dst, {3, 1}), kUnsupported);
-  EXPECT_EQ(DetailDenoise10({}, nullptr, nullptr, values, self, dst, {3, 0}), kOk);
+  EXPECT_EQ(DetailDenoise10({}, nullptr, nullptr, values, values, dst, {3, 1}), kUnsupported);
+  EXPECT_EQ(DetailDenoise10({}, nullptr, nullptr, values, values, dst, {3, 0}), kOk);
   EXPECT_TRUE(samePlanes(dst, values));
   // As its own guide the plane is signed, and so this flat.
   for (const float variance : {1000.0f, NAN}) {
     copyPlane(values, dst);
-    EXPECT_EQ(DetailDenoise10({}, nullptr, nullptr, values, self, dst, {2, variance}), kOk);
+    EXPECT_EQ(DetailDenoise10({}, nullptr, nullptr, values, values, dst, {2, variance}), kOk);
     EXPECT_TRUE(samePlanes(dst, flatPlane<i16>({8, 8}, 0), 4));
   }
 }
