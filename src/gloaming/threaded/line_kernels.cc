@@ -12,10 +12,10 @@ constexpr float kLineNoise = 15.0f * 5 * 5;
 
 // The rows whose sample x is the tap of pixel (first.x + x, first.y).
 template <typename T>
-auto tapRows(Plane<T> plane, FiveTaps taps, Point<int> first) {
+auto tapRows(Plane<T> plane, const FiveSteps& taps, Point<int> first) {
   std::array<T*, 5> rows;
   for (int i = 0; i < 5; ++i) {
-    rows[i] = &plane.at(first.x, first.y) + offsetOf(taps.points()[i], plane);
+    rows[i] = &plane.at(first.x, first.y) + offsetOf(taps[i], plane);
   }
   return rows;
 }
@@ -30,7 +30,7 @@ void repeatIntoFrame(LinePlanes planes, const Rect& inner) {
 }  // namespace
 
 template <typename T>
-void DirectionalTapFilter(const StageContext& context, ConstPlane<T> src, FiveTaps taps,
+void DirectionalTapFilter(const StageContext& context, ConstPlane<T> src, const FiveSteps& taps,
                           const TapWeights& weights, Plane<i16> dst) {
   const Rect inner = interiorOf(src.size(), kTapReach);
   if (inner.empty()) return;
@@ -100,9 +100,9 @@ void DirectionFuseThreaded(const StageContext& context, const DirectionSums& sum
       dst, [](float sum, float total) { return rounded(sum / total); }, sums.weighted, sums.total);
 }
 
-template void DirectionalTapFilter<u8>(const StageContext&, ConstPlane<u8>, FiveTaps,
+template void DirectionalTapFilter<u8>(const StageContext&, ConstPlane<u8>, const FiveSteps&,
                                        const TapWeights&, Plane<i16>);
-template void DirectionalTapFilter<u16>(const StageContext&, ConstPlane<u16>, FiveTaps,
+template void DirectionalTapFilter<u16>(const StageContext&, ConstPlane<u16>, const FiveSteps&,
                                         const TapWeights&, Plane<i16>);
 template void LineStatsThreaded<u8>(const StageContext&, ConstPlane<u8>, ConstPlane<i16>, FiveTaps,
                                     LinePlanes);

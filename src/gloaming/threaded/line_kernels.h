@@ -8,14 +8,15 @@
 
 namespace lowlux::gloaming {
 
+// Steps from a pixel to five samples.
+using FiveSteps = std::array<Point<int>, 5>;
+
 // Five samples through a pixel: itself, and these two steps to either side.
 struct FiveTaps {
   Point<int> near;
   Point<int> far;
 
-  constexpr std::array<Point<int>, 5> points() const {
-    return {far * -1, near * -1, {}, near, far};
-  }
+  constexpr operator FiveSteps() const { return {far * -1, near * -1, {}, near, far}; }
 };
 
 struct TapWeights {
@@ -25,7 +26,7 @@ struct TapWeights {
 
 // Leaves a frame of 2 unwritten, which is as far as the taps may reach.
 template <typename T>
-void DirectionalTapFilter(const StageContext& context, ConstPlane<T> src, FiveTaps taps,
+void DirectionalTapFilter(const StageContext& context, ConstPlane<T> src, const FiveSteps& taps,
                           const TapWeights& weights, Plane<i16> dst);
 
 // The line weight of `src` and the rounded mean of `derivative` along `line`. A frame of 2 repeats

@@ -145,6 +145,11 @@ TEST(LineKernels, GiveTheirExactValues) {
   DirectionalTapFilter<u8>(kContext, src, row, {{-1, -4, 10, -4, -1}, 16}, derivative);
   EXPECT_TRUE(
       samePlanes(derivative.rows({2, 3}), planeFromRows<i16>({{0, 0, -1, -3, 6, -3, -1, 0, 0}})));
+  const auto free = flatPlane<i16>({9, 9}, 0);
+  DirectionalTapFilter<u8>(kContext, src, {{{-2, 1}, {-1, -2}, {0, 0}, {0, 2}, {1, 0}}},
+                           {{1, 2, 4, 8, 16}, 1}, free);
+  EXPECT_TRUE(
+      samePlanes(free.rows({2, 3}), planeFromRows<i16>({{0, 0, -8, 168, 128, 28, 18, 0, 0}})));
 
   const OwnedLinePlanes stats(nullptr, {9, 9}), smoothed(nullptr, {9, 9});
   LineStatsThreaded<u8>(kContext, src, derivative, row, stats);
