@@ -19,7 +19,7 @@ void copyFrame(const ImageRecord& src, const ImageRecord& dst) {
 }
 
 // `scratch` is made by the first frame that has moved, and serves the others too.
-void alignFrame(Capture& capture, const Frame& frame, std::optional<Image>& scratch) {
+void alignFrame(Capture& capture, Frame& frame, std::optional<Image>& scratch) {
   if (frame.model == MotionModel{}) return;
   if (!scratch) scratch = wicken::imageCreate(capture.memory, capture.size, frame.image.u32Format);
   copyFrame(frame.image, scratch->record);
@@ -28,7 +28,7 @@ void alignFrame(Capture& capture, const Frame& frame, std::optional<Image>& scra
   capture.cropRect = capture.cropRect.intersected(valid);
 }
 
-void takeHighlightsFromReference(const Capture& capture, const Frame& frame) {
+void takeHighlightsFromReference(const Capture& capture, Frame& frame) {
   const Frame& reference = capture.reference();
   const BrightnessLut table =
       smoothedByCubic(buildBrightnessMapLut(reference.sampledLuma, frame.sampledLuma));
@@ -58,7 +58,7 @@ void matchBrightness(Capture& capture, int selector) {
   std::optional<Image> scratch;
   Frame& frame = capture.frames[selector];
   matchFrame(capture, frame, scratch);
-  const Frame* below = capture.belowReference();
+  Frame* below = capture.belowReference();
   if (below && below != &frame && !capture.traits.road.registersBelowReference) {
     takeHighlightsFromReference(capture, *below);
   }

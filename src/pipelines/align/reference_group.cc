@@ -53,14 +53,12 @@ Result runEngine(Capture& capture, std::optional<Portrait> portrait) {
   }
 
   ImageRecord merged = capture.reference().image;
-  if (const Result failure = GloamingProcess(*engine, params, group, &merged)) {
-    return failure;
-  }
+  if (const Result failure = GloamingProcess(*engine, params, group, &merged)) return failure;
   if (const Result failure = GloamingPostProcess(*engine, params, merged)) return failure;
   if (capture.traits.road.printsEngineVersionAndLuminance)
     printLine("%s", GloamingGetVersion().version);
 
-  const Frame* below = capture.belowReference();
+  Frame* below = capture.belowReference();
   if (!below) return kOk;
   return GloamingPostProcess(*engine, paramsForFrameBelow(capture, params), below->image);
 }
@@ -98,7 +96,7 @@ Result mergeAroundPortrait(Capture& capture, std::optional<Portrait> portrait) {
   }
   if (const Result failure = runEngine(capture, std::move(portrait))) return failure;
   dropMergedFrames(capture);
-  if (const Frame* below = capture.belowReference()) {
+  if (Frame* below = capture.belowReference()) {
     const int sigma = capture.params.lBlockDenoiseSigma / capture.traits.group.sigmaDivisor;
     denoiseBlocks(capture.memory, lumaOf(below->image), static_cast<float>(sigma));
   }

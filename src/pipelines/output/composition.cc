@@ -125,8 +125,8 @@ class LayerPainter {
   Cover cover_ = Cover::kNothing;
 };
 
-void paintBand(const Capture& capture, const std::vector<Layer>& layers,
-               ConstPlane<i16> fusedLumaQ4, Range pairs) {
+void paintBand(Capture& capture, const std::vector<Layer>& layers, ConstPlane<i16> fusedLumaQ4,
+               Range pairs) {
   std::deque<LayerPainter> painters;
   for (const Layer& layer : layers) painters.emplace_back(capture.memory, layer, fusedLumaQ4);
   const OwnedPlane<u8> scratchRows(capture.memory, {capture.size.width, 3});
