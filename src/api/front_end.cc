@@ -61,9 +61,12 @@ Result ProcessFrames(const ApiHandle& handle, i32 iso, const InputFrameList& fra
 Result passThrough(const ImageRecord& frame, ImageRecord& output) {
   if (!frame.ppu8Plane[0] || frame.ppu8Plane[0] == output.ppu8Plane[0]) return kOk;
   ImageRecord copy = output;
-  const Result result = CopyImageByFormat(frame, copy);
-  if (result == kOk) output = copy;
-  return result;
+  if (const Result failure = CopyImageByFormat(frame, copy)) {
+    return refuse(failure, "bypass cannot copy a frame of %d x %d in format 0x%x to the output",
+                  frame.i32Width, frame.i32Height, frame.u32Format);
+  }
+  output = copy;
+  return kOk;
 }
 
 }  // namespace lowlux

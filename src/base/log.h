@@ -7,7 +7,7 @@ namespace lowlux {
 // Writes one diagnostic line to standard output; the newline is added.
 [[gnu::format(printf, 1, 2)]] void printLine(const char* format, ...);
 
-// Logs at error level why a capture is refused, and returns `code`:
+// Logs at error level why a call is refused, and returns `code`:
 //   if (count < 0) return refuse(kInvalidArgument, "%d faces", count);
 [[gnu::format(printf, 2, 3)]] Result refuse(Result code, const char* format, ...);
 
