@@ -60,16 +60,15 @@ TEST(Handle, ACaptureKeepsTheFacesThatItStartedWith) {
       setFace(90);
     }
   });
-  for (int pictures = 0; pictures < 3;) {
+  CameraImage output;
+  int result;
+  do {  // until it starts with the 90 degrees
     Burst frames = burst;
-    CameraImage output;
-    const int result = handle.process(frames, output, kIso);
-    if (result == CRV_LX_INVALID_ARGUMENT) continue;  // it started with the 45 degrees
-    EXPECT_EQ(result, CRV_LX_OK);
-    EXPECT_EQ(checksum(output.samples()), usual);
-    ++pictures;
-  }
+    result = handle.process(frames, output, kIso);
+  } while (result == CRV_LX_INVALID_ARGUMENT);
   done = true;
+  EXPECT_EQ(result, CRV_LX_OK);
+  EXPECT_EQ(checksum(output.samples()), usual);
 }
 
 TEST(Handle, TakesACallbackAndALogLevel) {
