@@ -73,7 +73,7 @@ TEST(Convolution, BytesCountFromTheirZeroPointsAndRoundHalvesUpwards) {
 TEST(Convolution, WithoutInputChannelsGivesTheBias) {
   const float bias = 5;
   const OwnedTensor<float> dst({1, 1, 2});
-  convolve({nullptr, {0, 1, 2}}, {nullptr, &bias}, {}, 1, {}, dst);
+  convolve({nullptr, {0, 1, 2}}, FloatFilters{nullptr, &bias}, {}, 1, {}, dst);
   EXPECT_THAT(valuesOf(dst), ElementsAre(5, 5));
 }
 

@@ -63,7 +63,9 @@ class Convolution {
         const Value* inputs = band_.data() + band_.taps()[t] + position + r / kChannels * kRun;
         const Sum weight = filters_.weight((channel + r % kChannels) * tapCount + t);
 #pragma GCC unroll 8
-        for (int x = 0; x < kRun; ++x) tile[r][x] += weight * filters_.input(inputs[x]);
+        for (int x = 0; x < kRun; ++x) {
+          tile[r][x] = filters_.add(tile[r][x], weight, filters_.input(inputs[x]));
+        }
       }
     }
 #pragma GCC unroll 4
@@ -104,6 +106,11 @@ void convolveGroups(ConstTensor<Value> src, const Filters& filters, const Window
 
 void convolve(ConstTensor<float> src, const FloatFilters& filters, const Window& window, int groups,
               Outside<float> outside, Tensor<float> dst) {
+  convolveGroups(src, filters, window, groups, outside, dst);
+}
+
+void convolve(ConstTensor<float> src, const WholeFloatFilters& filters, const Window& window,
+              int groups, Outside<float> outside, Tensor<float> dst) {
   convolveGroups(src, filters, window, groups, outside, dst);
 }
 

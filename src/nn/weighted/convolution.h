@@ -11,6 +11,8 @@ namespace lowlux::nn {
 // pads only top and left are read. Takes some rows of scratch from the heap (std::bad_alloc).
 void convolve(ConstTensor<float> src, const FloatFilters& filters, const Window& window, int groups,
               Outside<float> outside, Tensor<float> dst);
+void convolve(ConstTensor<float> src, const WholeFloatFilters& filters, const Window& window,
+              int groups, Outside<float> outside, Tensor<float> dst);
 void convolve(ConstTensor<u8> src, const ByteFilters& filters, const Window& window, int groups,
               Outside<u8> outside, Tensor<u8> dst);
 

@@ -1,6 +1,8 @@
 // The weights of a layer, and the arithmetic they are applied in.
 #pragma once
 
+#include <cmath>
+
 #include "nn/values/requantise.h"
 
 namespace lowlux::nn {
@@ -16,7 +18,21 @@ struct FloatFilters {
   Sum start(int channel) const { return bias ? bias[channel] : 0; }
   Sum input(Value value) const { return value; }
   Sum weight(i64 index) const { return weights[index]; }
+  Sum add(Sum sum, Sum weight, Sum input) const { return sum + weight * input; }
   Value output(Sum sum) const { return sum; }
+};
+
+// For inputs and weights that are whole numbers, and so small that floats hold every sum exactly. A
+// product may then be fused with its addition, which changes no result. Arm saves a third of the
+// loop's instructions by it; x86-64 gains nothing, and old ones would call a function for each.
+struct WholeFloatFilters : FloatFilters {
+  Sum add(Sum sum, Sum weight, Sum input) const {
+#ifdef __aarch64__
+    return std::fma(weight, input, sum);
+#else
+    return sum + weight * input;
+#endif
+  }
 };
 
 // Inputs and weights count from their zero points. The sums are exact.
@@ -34,6 +50,7 @@ struct ByteFilters {
   Sum start(int channel) const { return bias ? bias[channel] : 0; }
   Sum input(Value value) const { return value - inputZero; }
   Sum weight(i64 index) const { return weights[index] - weightZero; }
+  Sum add(Sum sum, Sum weight, Sum input) const { return sum + weight * input; }
   Value output(Sum sum) const { return requantise(sum, scale, outputZero); }
 };
 

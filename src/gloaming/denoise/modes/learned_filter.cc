@@ -1,7 +1,6 @@
 #include "gloaming/denoise/modes/learned_filter.h"
 
 #include <bit>
-#include <cstring>
 
 #include "base/plane_ops.h"
 #include "kernels/window_sums.h"
@@ -11,31 +10,32 @@
 namespace lowlux::gloaming {
 namespace {
 
-constexpr u8 kCompiledSets[] = {
-#include "models/learned_filter.inc"
-};
-static_assert(sizeof kCompiledSets == kLearnedWeightSets * sizeof(LearnedWeightSet));
 static_assert(std::endian::native == std::endian::little);
+constexpr auto kCompiledSets =
+    std::bit_cast<std::array<LearnedWeightSet, kLearnedWeightSets>>(std::to_array<u8>({
+#include "models/learned_filter.inc"
+    }));
 
 constexpr int kUnits = 4;
 constexpr int kRadius = 3;
 constexpr int kSide = 2 * kRadius + 1;
+constexpr int kTaps = kSide * kSide;
 // Its sums stay under 64 KB. A heap may map larger blocks anew for every tile, which doubles the
 // time.
 constexpr Size kTile{256 - 2 * kRadius, 14};
 
 struct LearnedWeightsQ8 {
   // Whole numbers. Floats hold their sums exactly, and vectors multiply floats the fastest.
-  std::array<float, kUnits * kSide * kSide> kernels;
+  std::array<float, kUnits * kTaps> kernels;
   i16 units[kUnits];
   i16 mean;
 };
 
-LearnedWeightsQ8 quantised(std::span<const float, kLearnedWeightCount> weights) {
+constexpr LearnedWeightsQ8 quantised(std::span<const float, kLearnedWeightCount> weights) {
   constexpr int kRowStride = 8;
   constexpr int kUnitStride = kSide * kRowStride + 1;
   const auto at = [&](int index) { return roundTo<i16>(weights[index] * 256); };
-  LearnedWeightsQ8 q8;
+  LearnedWeightsQ8 q8{};
   for (int u = 0; u < kUnits; ++u) {
     for (int y = 0; y < kSide; ++y) {
       for (int x = 0; x < kSide; ++x)
@@ -47,10 +47,25 @@ LearnedWeightsQ8 quantised(std::span<const float, kLearnedWeightCount> weights) 
   return q8;
 }
 
+// Whether floats hold every sum of a kernel over bytes exactly.
+constexpr bool hasExactSums(const LearnedWeightsQ8& weights) {
+  constexpr float kLargestExact = 1 << std::numeric_limits<float>::digits;
+  for (int u = 0; u < kUnits; ++u) {
+    float largest = 0;
+    for (float weight : std::span(weights.kernels).subspan(u * kTaps, kTaps)) {
+      largest += std::max(weight, -weight) * 255;
+    }
+    if (largest > kLargestExact) return false;
+  }
+  return true;
+}
+static_assert(std::ranges::all_of(kCompiledSets, hasExactSums, quantised),
+              "A trained kernel is too large: see LearnedDetailFilter");
+
 // The units go from Q8 to Q4, so that with their weights they meet the mean in Q12.
 auto outputFormula(const LearnedWeightsQ8& weights) {
   return [mean = weights.mean, units = std::to_array(weights.units)](u16 boxSum, auto... sums) {
-    constexpr float kPerSample = 1.f / (kSide * kSide);
+    constexpr float kPerSample = 1.f / kTaps;
     u32 total = static_cast<i32>(static_cast<float>(boxSum * mean) * kPerSample * 16 + 0.5f);
     int u = 0;
     ((total += static_cast<u32>(std::max(static_cast<i32>(sums), 0) >> 4) * units[u++]), ...);
@@ -66,7 +81,8 @@ void filterTile(MemoryManager* memory, ConstPlane<u8> src, Plane<u8> dst,
   const nn::Tensor<float> samples(inputs.data(), {1, src.height, src.width});
   const nn::Tensor<float> sums(outputs.data(), {kUnits, dst.height, dst.width});
   mapSamples(samples.plane(0), std::identity(), src);
-  nn::convolve(samples, {weights.kernels.data()}, {.kernel = {kSide, kSide}}, 1, {}, sums);
+  nn::convolve(samples, nn::WholeFloatFilters{weights.kernels.data()}, {.kernel = {kSide, kSide}},
+               1, {}, sums);
 
   WindowSums<u8, u16> boxes(memory, src, {kRadius, kRadius}, kRadius);
   const Buffer<u16> boxSums(memory, src.width);
@@ -81,15 +97,14 @@ void filterTile(MemoryManager* memory, ConstPlane<u8> src, Plane<u8> dst,
 
 LearnedWeightSet learnedWeightSet(int number) {
   assert(1 <= number && number <= kLearnedWeightSets);
-  LearnedWeightSet set;
-  std::memcpy(set.data(), kCompiledSets + (number - 1) * sizeof set, sizeof set);
-  return set;
+  return kCompiledSets[number - 1];
 }
 
 void LearnedDetailFilter(MemoryManager* memory, ThreadPool* pool, ConstPlane<u8> src, Plane<u8> dst,
                          std::span<const float, kLearnedWeightCount> weights) {
   if (src.width < kSide || src.height < kSide) return copyPlane(src, dst);
   const LearnedWeightsQ8 q8 = quantised(weights);
+  assert(hasExactSums(q8));
   const Rect inner = interiorOf(src.size(), kRadius);
   runBands(pool, ceilDiv(inner.height(), kTile.height), [&](int band) {
     const int top = inner.top + band * kTile.height;

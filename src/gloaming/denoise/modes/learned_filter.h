@@ -21,8 +21,9 @@ using LearnedWeightSet = std::array<float, kLearnedWeightCount>;
 inline constexpr int kLearnedWeightSets = 3;
 LearnedWeightSet learnedWeightSet(int number);
 
-// The outer three rows and columns are copied. `dst` is another plane of the same size. Exact
-// to the last bit while the magnitudes in a kernel add up to less than 256; trained ones reach 12.
+// The outer three rows and columns are copied. `dst` is another plane of the same size. The
+// magnitudes in a kernel add up to less than 256, so that its sums are exact; trained ones
+// reach 12.
 void LearnedDetailFilter(MemoryManager* memory, ThreadPool* pool, ConstPlane<u8> src, Plane<u8> dst,
                          std::span<const float, kLearnedWeightCount> weights);
 
