@@ -70,24 +70,25 @@ struct Run {
           y.pixelsAt(column)};
 }
 
-// Every step fits 16 bits once the result is known to: 255 * 256 + 128 at most.
+// Every step fits 16 bits: 255 * 256 + 128 at most.
 u8 bilinear(u8 topLeft, u8 topRight, u8 bottomLeft, u8 bottomRight, u16 fx, u16 fy) {
-  const u16 left = kWarpSubpixels * topLeft + (bottomLeft - topLeft) * fy;
-  const u16 right = kWarpSubpixels * topRight + (bottomRight - topRight) * fy;
-  return u16(kWarpSubpixels * left + (right - left) * fx + 128) >> 8;
+  const u16 left = topLeft * (kWarpSubpixels - fy) + bottomLeft * fy;
+  const u16 right = topRight * (kWarpSubpixels - fy) + bottomRight * fy;
+  return u16(left * (kWarpSubpixels - fx) + right * fx + 128) >> 8;
 }
 
 // Samples the block's entire width, which makes a few whole vectors, and keeps `columns` of it.
 void sampleAcrossBlock(const u8* above, const u8* below, u8* out, Ramp x, Ramp y,
                        const Leaders& leaders, Range columns) {
-  const u8 first = columns.begin;
-  const u8 count = columns.size();
-  LOWLUX_INDEPENDENT_ITERATIONS
-  for (u8 c = 0; c < kWarpBlockSize; ++c) {
-    const u8 sample = bilinear(above[c], above[c + 1], below[c], below[c + 1],
-                               x.subpixelsAt(leaders[c]), y.subpixelsAt(leaders[c]));
-    const u8 keep = u8(c - first) < count ? 0xFF : 0;
-    out[c] = (sample & keep) | (out[c] & ~keep);
+  u8 samples[kWarpBlockSize];
+  for (int c = 0; c < kWarpBlockSize; ++c) {
+    samples[c] = bilinear(above[c], above[c + 1], below[c], below[c + 1], x.subpixelsAt(leaders[c]),
+                          y.subpixelsAt(leaders[c]));
+  }
+  if (columns.size() == kWarpBlockSize) {
+    std::memcpy(out, samples, kWarpBlockSize);  // a known size needs no call
+  } else {
+    std::copy(samples + columns.begin, samples + columns.end, out + columns.begin);
   }
 }
 
