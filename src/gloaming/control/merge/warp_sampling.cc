@@ -44,9 +44,12 @@ Plane<T> quadrantOf(Plane<T> block, int index) {
 
 }  // namespace
 
-void FillPositionBlock(const CellCorners& corners, int side, Plane<i32> field) {
-  for (int y = 0; y < field.height; ++y) {
-    for (int x = 0; x < field.width; ++x) field.at(x, y) = positionInCell(corners, x, y, side);
+void FillPositionBlock(CellCorners corners, int side, Plane<i32> field) {
+  // Copies, like the corners: compilers read again after every store what that could have changed.
+  const auto [width, height] = field.size();
+  for (int y = 0; y < height; ++y) {
+    i32* row = field.row(y);
+    for (int x = 0; x < width; ++x) row[x] = positionInCell(corners, x, y, side);
   }
 }
 

@@ -27,7 +27,7 @@ constexpr i32 positionInCell(const CellCorners& c, int x, int y, int side) {
   return truncateTo<i32>(static_cast<float>(sum + area / 2) * (1 / static_cast<float>(area)));
 }
 
-void FillPositionBlock(const CellCorners& corners, int side, Plane<i32> field);
+void FillPositionBlock(CellCorners corners, int side, Plane<i32> field);
 // Only the first, middle and last column of the first, middle and last row.
 void FillPositionCheckPoints(const CellCorners& corners, int side, Plane<i32> field);
 
