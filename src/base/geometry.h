@@ -17,6 +17,9 @@ struct Point {
   friend constexpr Point operator*(Point a, T scale) { return {T(a.x * scale), T(a.y * scale)}; }
   friend constexpr bool operator==(Point, Point) = default;
 };
+// Compilers before Clang 17 need this to tell the type of Point{1, 2}.
+template <typename T>
+Point(T, T) -> Point<T>;
 
 struct Size {
   int width = 0;
