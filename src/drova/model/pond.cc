@@ -82,7 +82,7 @@ Result plan(Units units, i32 framework, NodeList& nodes) {
 }
 
 // An input that no layer writes, or that is larger than what is written, is left without data.
-Result bind(Units units, std::span<PST_DROVAPONDIMG> pond) {
+Result bindImages(Units units, std::span<PST_DROVAPONDIMG> pond) {
   for (std::size_t i = 0; i < units.size(); ++i) {
     PST_DROVALAYERUNIT& unit = units[i];
     if (!std::ranges::all_of(unit.pstInpImg, &PST_DROVAIMG::pfImgData)) return DROVA_ERR_PROTO;
@@ -154,7 +154,7 @@ Result dvCreateFeaturMapPond(PST_DROVANET& net) {
   for (const auto& [first, busy] : nodes) {
     net.pstImgPond.emplace_back(i64{first.iImgChnl} * first.iImgHgt * roundUp(first.iImgWth, 4));
   }
-  if (const Result failure = bind(net.pstLayerUnitHead, net.pstImgPond)) return failure;
+  if (const Result failure = bindImages(net.pstLayerUnitHead, net.pstImgPond)) return failure;
   return collectOutputs(net);
 }
 
