@@ -157,11 +157,13 @@ Result dvDetectionOutput(const PST_DROVAIMG& offsets, const PST_DROVAIMG& scores
   };
   std::vector<Detection> detections = nn::selectDetections(boxes, scoreOf, selection);
   detections.resize(std::min<i64>(detections.size(), out.size().area() / kValuesPerDetection));
-  for (float* next = out.pfImgData; const auto& [box, label, score] : detections) {
+  float* next = out.pfImgData;
+  for (const auto& [box, label, score] : detections) {
     *next++ = label;
     *next++ = score;
     next = write(box, next);
   }
+  std::fill(next, out.pfImgData + out.size().area(), 0.f);
   return kOk;
 }
 
@@ -191,9 +193,9 @@ Result dvProposal(const PST_DROVAIMG& scores, const PST_DROVAIMG& offsets,
   nn::suppressOverlaps(proposals, param.overlapThreshold, 1);
   keep(std::min<i64>(param.afterSuppression, out.need() / kValuesPerBox));
 
-  for (float* next = out.pfImgData; const Detection& proposal : proposals) {
-    next = write(proposal.box, next);
-  }
+  float* next = out.pfImgData;
+  for (const Detection& proposal : proposals) next = write(proposal.box, next);
+  std::fill(next, out.pfImgData + out.need(), 0.f);
   out.iImgChnl = 1;
   out.iImgHgt = proposals.size();
   out.iImgWth = kValuesPerBox;

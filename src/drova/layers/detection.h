@@ -39,8 +39,8 @@ struct PST_DROVADETECTIONPARAM {
 
 inline constexpr Result kErrDetectionOutput = 835;
 
-// Six floats for each detection: class, score and box, the best first. The rest of `out` is left as
-// it is, and the count is not told. `priors` is the output of dvPriorBox.
+// Six floats for each detection: class, score and box, the best first; the rest of `out` is 0.
+// `priors` is the output of dvPriorBox.
 Result dvDetectionOutput(const PST_DROVAIMG& offsets, const PST_DROVAIMG& scores,
                          const PST_DROVAIMG& priors, const PST_DROVADETECTIONPARAM& param,
                          const PST_DROVAIMG& out);
@@ -60,7 +60,7 @@ struct PST_DROVAPROPOSALPARAM {
 inline constexpr Result kErrProposalNull = 883;
 
 // `imageInfo` holds the image's height, width and scale. `out` becomes a matrix with a row for each
-// proposal, as many as its buffer holds.
+// proposal, as many as its buffer holds; the rest of that is 0.
 Result dvProposal(const PST_DROVAIMG& scores, const PST_DROVAIMG& offsets,
                   const PST_DROVAIMG& imageInfo, const PST_DROVAPROPOSALPARAM& param,
                   PST_DROVAIMG& out);

@@ -5,11 +5,12 @@ namespace {
 
 constexpr float kRounding = 1e-5f;
 
-// Rows that are missing stay unwritten.
+// Rows that are missing are 0.
 Map matrixOf(int rows, int columns, const std::vector<Values>& values = {}) {
   Map matrix{{1, rows, columns}, {}, kMatrix};
   for (const Values& row : values)
     matrix.values.insert(matrix.values.end(), row.begin(), row.end());
+  matrix.values.resize(matrix.shape.count());
   return matrix;
 }
 
