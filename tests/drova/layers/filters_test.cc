@@ -151,6 +151,7 @@ Layer wholeInputConvolution(i32 rows, i32 biasTerm) {
 
 TEST(Convolution, OfTheWholeInputGivesAValueForEachChannel) {
   expectResults({{"bias", wholeInputConvolution(1, 1), {vectorOf({321.5, 7})}},
+                 {"into a map", wholeInputConvolution(1, 1), {{{2, 1, 1}, {321.5, 7}}}},
                  {"no bias", wholeInputConvolution(1, 0), {vectorOf({321, 8})}}});
 }
 
@@ -180,6 +181,7 @@ TEST(Convolution, Refusals) {
       {"even rows dilated", with([](Param& p) { p.iKnlH = p.iDilation_h = 2; }), {out}, 4},
       {"even columns dilated", with([](Param& p) { p.iKnlW = p.iDilation_w = 2; }), {out}, 4},
       {"not the whole input", wholeInputConvolution(2, 1), {vectorOf({0, 0})}, 100},
+      {"a channel too many", wholeInputConvolution(1, 1), {vectorOf({0, 0, 0})}, 100},
   });
 }
 

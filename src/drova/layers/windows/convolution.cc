@@ -135,13 +135,13 @@ Result dvConvGlobal(const PST_DROVAIMG& in, const PST_DROVACONVPARAM& param,
                 "iInpImgWth: %d \n",
                 param.iKnlH, in.iImgHgt, param.iKnlW, in.iImgWth);
   }
-  if (out.need() < in.iImgChnl ||
+  const nn::Tensor<float> values = out.items();
+  if (values.shape() != nn::Shape{in.iImgChnl, 1, 1} ||
       i64{param.stKnlMat.iKnlMatHgt} * param.stKnlMat.iKnlMatWth < in.shape().count() ||
       (param.iBiasTerm == 1 && std::ssize(param.stBias) < in.iImgChnl)) {
     return kErrConvGlobalSize;
   }
-  nn::dotPlanes(in.tensor(), filtersOf(param.stKnlMat, param.stBias, param.iBiasTerm),
-                {out.pfImgData, {in.iImgChnl, 1, 1}});
+  nn::dotPlanes(in.tensor(), filtersOf(param.stKnlMat, param.stBias, param.iBiasTerm), values);
   return kOk;
 }
 

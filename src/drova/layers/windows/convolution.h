@@ -39,8 +39,8 @@ Result dvConvGroups(const PST_DROVAIMG& in, const PST_DROVACONVPARAM& param,
 Result crvParamCheck(const PST_DROVAIMG& in, const PST_DROVACONVPARAM& param,
                      const PST_DROVAIMG& out);
 
-// Each plane times a kernel of its own size, into a vector of one value for each channel. Stands
-// for dvConvGlobal_neon and dvConvGlobal_c.
+// Each plane times a kernel of its own size, into one value: of a vector, or of a plane of its own.
+// Stands for dvConvGlobal_neon and dvConvGlobal_c.
 Result dvConvGlobal(const PST_DROVAIMG& in, const PST_DROVACONVPARAM& param,
                     const PST_DROVAIMG& out);
 
