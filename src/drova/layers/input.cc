@@ -75,6 +75,9 @@ Result copyPlanes(const CallerImage& image, const PST_DROVAIMG& out, Execution h
 }
 
 Result convertPixels(const CallerImage& image, u32 code, const PST_DROVAIMG& out) {
+  if (image.dataType != DROVA_DATA_U8) {
+    return fail(DROVA_ERR_INVALID_PARAM, "Interleaved pixels of data type %d \n", image.dataType);
+  }
   const auto [channels, height, width] = image.shape;
   const Plane pixels(static_cast<const u8*>(image.data), width * channels, height,
                      width * channels);

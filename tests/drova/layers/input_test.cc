@@ -79,6 +79,10 @@ TEST(InputLayer, Refusals) {
       {"too few planes", input(16, 1), {{{2, 1, 2}}}, 580},
       {"planes of another size", input(16, 1), {{{1, 2, 2}}}, 36},
       {"a single row to resize", input(4, 1), {{{1, 2, 2}}}, 612},
+      {"floats for bytes",
+       {DROVA_LAYER_INPIMG, PST_DROVAINPIMGPARAM{4, {}, {DROVA_DATA_F32, {1, 1, 2}, kFloats}}, {}},
+       {{{1, 1, 2}}},
+       36},
   });
   const Layer perPixel = input(4, 1, {kPerPixel, 1, 0, {10, 99}});
   EXPECT_EQ(run(perPixel, {planes({0, 0})}).result, 868);
