@@ -8,17 +8,17 @@
 namespace lowlux::drova {
 namespace {
 
-// The _neon form rounds once, except in a task of fewer than four values of a vector.
+// The _neon form rounds once.
 Result multiplyAdd(const PST_DROVAIMG& in, const float* factors, const float* addends,
                    const PST_DROVAIMG& out, Execution how) {
   const nn::Tensor<float> src = in.items();
   const nn::Tensor<float> dst(out.pfImgData, src.shape(), in.isVector() ? 1 : out.iImgPitch);
   return how.inBlocks(src.channels, [&](Range items) {
-    const bool fuses = !how.portable() && !(in.isVector() && how.splits() && items.size() < 4);
     for (int i = items.begin; i < items.end; ++i) {
       std::ranges::transform(src.values(i), dst.row(i, 0), [&](float value) {
         if (!addends) return value * factors[i];
-        return fuses ? std::fma(value, factors[i], addends[i]) : value * factors[i] + addends[i];
+        return how.portable() ? value * factors[i] + addends[i]
+                              : std::fma(value, factors[i], addends[i]);
       });
     }
     return kOk;

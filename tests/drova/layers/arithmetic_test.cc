@@ -123,12 +123,14 @@ TEST(Affine, HasCoefficientsForEachChannelOrValue) {
 }
 
 // 4097 * 4097 is odd and above 2^24, so rounding the product loses the 1 that should remain.
-TEST(Affine, RoundsOnceInGroupsOfFourOnly) {
+TEST(Affine, RoundsOnceWithAndWithoutTasks) {
   const Map in = vectorOf(Values(6, 4097));
-  const Layer layer = batchNorm(Values(6, -4096 * 4098), in.values, in);
-  EXPECT_EQ(run(layer, {in}).outputs[0], Values(6, 1));
-  EXPECT_EQ(run(layer, {in}, {.iTaskMode = kInTasks}).outputs[0], (Values{0, 0, 1, 1, 1, 1}));
-  EXPECT_EQ(run(layer, {in}, {Variant::kC}).outputs[0], Values(6, 0));
+  const Values addends(6, -4096 * 4098);
+  for (const Layer& layer : {batchNorm(addends, in.values, in), scale(1, in.values, addends, in)}) {
+    EXPECT_EQ(run(layer, {in}).outputs[0], Values(6, 1));
+    EXPECT_EQ(run(layer, {in}, {.iTaskMode = kInTasks}).outputs[0], Values(6, 1));
+    EXPECT_EQ(run(layer, {in}, {Variant::kC}).outputs[0], Values(6, 0));
+  }
 }
 
 Layer fullyConnected(const Map& in, i32 biases, i32 columns) {
