@@ -207,6 +207,11 @@ TEST(Net, IsNotBuiltFromAModelThatBreaksARule) {
     b.layer(DROVA_LAYER_RELU, {0, 1}, {in}, b.newMap(in.shape()));
     b.values({0});
   };
+  const auto joinedInto = [](int channels) {
+    return [channels](NetBuilder& b, Map in) {
+      b.layer(DROVA_LAYER_CONCAT, {2}, {in, in}, b.newMap({channels, 1, 9}), {768});
+    };
+  };
   const auto copies = [](int count) {
     return [count](NetBuilder& b, Map in) {
       for (int i = 0; i < count; ++i) b.layer(DROVA_LAYER_RESHAPE, {}, {in}, b.newMap(in.shape()));
@@ -230,11 +235,8 @@ TEST(Net, IsNotBuiltFromAModelThatBreaksARule) {
        DROVA_ERR_PROTO},
       {"no layer's code", [](NetBuilder& b, Map) { b.record(LayerCode(0x550F), {}); },
        DROVA_ERR_PROTO},
-      {"pieces beyond the whole",
-       [](NetBuilder& b, Map in) {
-         b.layer(DROVA_LAYER_CONCAT, {2}, {in, in}, b.newMap(in.shape()), {768});
-       },
-       DROVA_ERR_PROTO},
+      {"pieces beyond the whole", joinedInto(1), DROVA_ERR_PROTO},
+      {"pieces that leave a gap", joinedInto(3), DROVA_ERR_PROTO},
       {"a weight too many",
        [](NetBuilder& b, Map in) {
          b.convolution(in, 1, {1, 2}, {0});

@@ -28,7 +28,6 @@ nn::Tensor<float> stretchOf(nn::Tensor<float> tensor, Axis axis, Range range) {
 template <typename Copy>
 bool forEachPiece(PST_DROVATENSOR pieces, i32 dims, i32 code, const PST_DROVAIMG& whole,
                   Copy copy) {
-  if (!piecesFit(pieces, dims, code, whole)) return false;
   const Axis axis = *axisOf(dims, code);
   for (const bool copies : {false, true}) {  // the first round only checks
     int next = 0;
@@ -71,12 +70,12 @@ bool matchesFirst(PST_DROVATENSOR inputs, int i, i32 code) {
 
 }  // namespace
 
-bool piecesFit(PST_DROVATENSOR pieces, i32 dims, i32 iAxis, const PST_DROVAIMG& whole) {
+i64 restBeside(PST_DROVATENSOR pieces, i32 dims, i32 iAxis, const PST_DROVAIMG& whole) {
   const std::optional<Axis> axis = axisOf(dims, iAxis);
-  if (!axis) return true;
-  i64 length = 0;
-  for (const PST_DROVAIMG& piece : pieces) length += lengthOf(piece.tensor(), *axis);
-  return length <= lengthOf(whole.tensor(), *axis);
+  if (!axis) return 0;
+  i64 rest = lengthOf(whole.tensor(), *axis);
+  for (const PST_DROVAIMG& piece : pieces) rest -= lengthOf(piece.tensor(), *axis);
+  return rest;
 }
 
 Result dvConcat(PST_DROVATENSOR inputs, i32 dims, i32 iAxis, const PST_DROVAIMG& out) {
@@ -88,7 +87,9 @@ Result dvConcat(PST_DROVATENSOR inputs, i32 dims, i32 iAxis, const PST_DROVAIMG&
   for (int i = 1; i < std::ssize(inputs); ++i) {
     if (!matchesFirst(inputs, i, iAxis)) return kErrConcat;
   }
-  return forEachPiece(inputs, dims, iAxis, out, nn::copy<float>) ? kOk : kErrConcat;
+  const bool joined = restBeside(inputs, dims, iAxis, out) == 0 &&
+                      forEachPiece(inputs, dims, iAxis, out, nn::copy<float>);
+  return joined ? kOk : kErrConcat;
 }
 
 Result dvSlice(const PST_DROVAIMG& in, i32 dims, i32 iAxis, PST_DROVATENSOR outputs) {
@@ -99,7 +100,9 @@ Result dvSlice(const PST_DROVAIMG& in, i32 dims, i32 iAxis, PST_DROVATENSOR outp
   const auto take = [](nn::Tensor<float> piece, nn::Tensor<float> place) {
     nn::copy(place, piece);
   };
-  return forEachPiece(outputs, dims, iAxis, in, take) ? kOk : kErrSlice;
+  const bool cut =
+      restBeside(outputs, dims, iAxis, in) >= 0 && forEachPiece(outputs, dims, iAxis, in, take);
+  return cut ? kOk : kErrSlice;
 }
 
 Result dvFlatten(const PST_DROVAIMG& in, i32 iAxis, i32 iEndAxis, const PST_DROVAIMG& out) {
@@ -107,10 +110,10 @@ Result dvFlatten(const PST_DROVAIMG& in, i32 iAxis, i32 iEndAxis, const PST_DROV
     return fail(kErrFlattenNull, "pstInImg->pfImgData: %p, pstOutImg->pfImgData: %p\n",
                 address(in.pfImgData), address(out.pfImgData));
   }
-  if (iAxis < 0 || iEndAxis <= iAxis || iEndAxis > 2 || out.need() < in.shape().count()) {
+  if (iAxis < 0 || iEndAxis <= iAxis || iEndAxis > 2 || in.shape().count() != out.shape().count()) {
     return fail(kErrFlattenAxes, "iAxis: %d, iEndAxis: %d\n", iAxis, iEndAxis);
   }
-  nn::copy<float>(in.tensor(), {out.pfImgData, in.shape()});
+  nn::reshape(in.tensor(), out.tensor());
   return kOk;
 }
 

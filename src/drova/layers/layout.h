@@ -29,15 +29,16 @@ inline constexpr Result kErrPermuteNull = 771;
 inline constexpr Result kErrPermuteOrder = 772;
 inline constexpr Result kErrShuffleGroups = 100;
 
-// Whether the pieces, one after another along the axis, are no longer than the whole. They are when
-// the code names no axis.
-bool piecesFit(PST_DROVATENSOR pieces, i32 dims, i32 iAxis, const PST_DROVAIMG& whole);
+// What the pieces, one after another along the axis, leave of the whole: less than 0 when they are
+// longer, and 0 when the code names no axis.
+i64 restBeside(PST_DROVATENSOR pieces, i32 dims, i32 iAxis, const PST_DROVAIMG& whole);
 
-// `iAxis` is an axis code. Along their other axes the pieces are as long as the whole.
+// `iAxis` is an axis code. Along their other axes the pieces are as long as the whole. A slice may
+// leave some of it, a concatenation fills it.
 Result dvConcat(PST_DROVATENSOR inputs, i32 dims, i32 iAxis, const PST_DROVAIMG& out);
 Result dvSlice(const PST_DROVAIMG& in, i32 dims, i32 iAxis, PST_DROVATENSOR outputs);
 
-// Writes the planes without gaps between them, for the axes (0, 1), (0, 2) and (1, 2) alike.
+// A dvReshape, for the axes (0, 1), (0, 2) and (1, 2) alike.
 Result dvFlatten(const PST_DROVAIMG& in, i32 iAxis, i32 iEndAxis, const PST_DROVAIMG& out);
 // The same values in the same order. It steps over the gaps between planes, so dvDePitch and
 // dvEnPitch are part of it.

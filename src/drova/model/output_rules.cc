@@ -124,17 +124,17 @@ Result dvSetDeConvOutImg(Layer layer) {
   return kOk;
 }
 
-Result checkPieces(Layer layer, PST_DROVATENSOR pieces, const PST_DROVAIMG& whole) {
+i64 restOf(Layer layer, PST_DROVATENSOR pieces, const PST_DROVAIMG& whole) {
   const i32 axis = layer.unit.param<PST_DROVAAXISPARAM>().iAxis;
-  return piecesFit(pieces, layer.unit.in().iImgDims, axis, whole) ? kOk : kBroken;
+  return restBeside(pieces, layer.unit.in().iImgDims, axis, whole);
 }
 
 Result dvSetConcOutImg(Layer layer) {
-  return checkPieces(layer, layer.unit.pstInpImg, layer.unit.out());
+  return restOf(layer, layer.unit.pstInpImg, layer.unit.out()) == 0 ? kOk : kBroken;
 }
 
 Result dvSetSliceOutImg(Layer layer) {
-  return checkPieces(layer, layer.unit.pstOutImg, layer.unit.in());
+  return restOf(layer, layer.unit.pstOutImg, layer.unit.in()) >= 0 ? kOk : kBroken;
 }
 
 struct Rule {

@@ -59,6 +59,7 @@ TEST(Layout, MovesValuesIntoOtherShapes) {
   expectResults({
       {"flatten", flatten(0, 2), {vector}},
       {"flatten the planes", flatten(1, 2), {{{1, 2, 15}, kIn.values, kMatrix}}},
+      {"flatten the planes of a map", flatten(1, 2), {{{2, 1, 15}, kIn.values}}},
       {"reshape to a vector", reshape(kIn), {vector}},
       {"reshape to a map", reshape(kIn), {{{5, 2, 3}, kIn.values}}},
       {"reshape to planes of one value", reshape(vector), {{{30, 1, 1}, kIn.values}}},
@@ -89,6 +90,7 @@ TEST(Layout, Refusals) {
       {"concat, heights", concat(768, {kIn, lower}), {{{4, 3, 5}}}, 644},
       {"concat, heights side by side", concat(770, {kIn, lower}), {{{2, 3, 10}}}, 644},
       {"concat, no room", concat(768, {kIn, kIn}), {{{3, 3, 5}}}, 644},
+      {"concat, a channel too many", concat(768, {kIn, kIn}), {{{5, 3, 5}}}, 644},
       {"slice, axis", slice(512, kIn), {kIn}, 660},
       {"slice, too much", slice(769, kIn), {lower, lower}, 660},
       {"flatten, axes", flatten(1, 1), {vector}, 804},
