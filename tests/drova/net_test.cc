@@ -237,6 +237,15 @@ TEST(Net, IsNotBuiltFromAModelThatBreaksARule) {
        DROVA_ERR_PROTO},
       {"pieces beyond the whole", joinedInto(1), DROVA_ERR_PROTO},
       {"pieces that leave a gap", joinedInto(3), DROVA_ERR_PROTO},
+      {"a map read in another shape, and then in its own",
+       [](NetBuilder& b, Map in) {
+         Map square = in;
+         square.iImgHgt = square.iImgWth = 3;
+         for (const Map& map : {square, in}) {
+           b.layer(DROVA_LAYER_RESHAPE, {}, {map}, b.newMap(in.shape()));
+         }
+       },
+       DROVA_ERR_PROTO},
       {"a weight too many",
        [](NetBuilder& b, Map in) {
          b.convolution(in, 1, {1, 2}, {0});

@@ -81,7 +81,8 @@ Result plan(Units units, i32 framework, NodeList& nodes) {
   return kOk;
 }
 
-// An input that no layer writes, or that is larger than what is written, is left without data.
+// An input that no layer writes, or that has another shape than what is written, stays without
+// data.
 Result bindImages(Units units, std::span<PST_DROVAPONDIMG> pond) {
   for (std::size_t i = 0; i < units.size(); ++i) {
     PST_DROVALAYERUNIT& unit = units[i];
@@ -94,7 +95,7 @@ Result bindImages(Units units, std::span<PST_DROVAPONDIMG> pond) {
       }
     }
     forEachReader(unit, units.subspan(i + 1), [](const PST_DROVAIMG& out, PST_DROVAIMG& in) {
-      in.pfImgData = in.need() <= out.need() ? out.pfImgData : nullptr;
+      in.pfImgData = in.shape() == out.shape() ? out.pfImgData : nullptr;
     });
   }
   return kOk;
