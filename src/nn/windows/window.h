@@ -5,6 +5,12 @@
 
 namespace lowlux::nn {
 
+// Sizes that follow from the parameters of a layer are worked out in 64 bits. What no plane can
+// have stays at the end of the range, and memory runs out over it.
+constexpr Size clampedSize(i64 width, i64 height) {
+  return {clampTo<int>(width), clampTo<int>(height)};
+}
+
 // Rows and columns around a plane.
 struct Pads {
   int top = 0;
@@ -16,7 +22,7 @@ struct Pads {
   constexpr bool anyNegative() const { return top < 0 || left < 0 || bottom < 0 || right < 0; }
 
   constexpr Size around(Size size) const {
-    return {left + size.width + right, top + size.height + bottom};
+    return clampedSize(i64{left} + size.width + right, i64{top} + size.height + bottom);
   }
   // What is left of a padded plane without them.
   constexpr Rect inside(Size padded) const {
@@ -38,18 +44,19 @@ struct Window {
   }
   // From the first tap to the last.
   constexpr Size reach() const {
-    return {(kernel.width - 1) * dilation.width + 1, (kernel.height - 1) * dilation.height + 1};
+    return clampedSize((i64{kernel.width} - 1) * dilation.width + 1,
+                       (i64{kernel.height} - 1) * dilation.height + 1);
   }
   // The columns and rows that so many positions cover together.
   constexpr Size extent(Size positions) const {
-    return {(positions.width - 1) * stride.width + reach().width,
-            (positions.height - 1) * stride.height + reach().height};
+    return clampedSize((i64{positions.width} - 1) * stride.width + reach().width,
+                       (i64{positions.height} - 1) * stride.height + reach().height);
   }
   // How often the window fits into the padded plane, if it does at all.
   constexpr Size positionsOn(Size plane) const {
     const Size padded = pads.around(plane);
-    return {(padded.width - reach().width) / stride.width + 1,
-            (padded.height - reach().height) / stride.height + 1};
+    return clampedSize((i64{padded.width} - reach().width) / stride.width + 1,
+                       (i64{padded.height} - reach().height) / stride.height + 1);
   }
 };
 

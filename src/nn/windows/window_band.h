@@ -1,5 +1,6 @@
 #pragma once
 
+#include <new>
 #include <vector>
 
 #include "nn/layout/border.h"
@@ -21,17 +22,20 @@ class WindowBand {
  public:
   static constexpr int kOverrun = 64;
 
+  // Throws std::bad_alloc, also for a window that reaches beyond all planes that could exist.
   WindowBand(int channels, const Window& window, Size positions)
       : window_(window),
         phases_{std::min(window.stride.width, window.reach().width),
                 std::min(window.stride.height, window.reach().height)},
-        pitch_(positions.width + (window.reach().width - 1) / window.stride.width),
+        pitch_(
+            clampTo<int>(i64{positions.width} + (window.reach().width - 1) / window.stride.width)),
         extraRows_((window.reach().height - 1) / window.stride.height) {
-    const i64 planes = channels * phases_.area();
-    const i64 rowsThatFit = kValuesInCache / std::max<i64>(planes * pitch_, 1);
+    const i64 valuesInRow = countOf({channels, phases_.width, phases_.height, pitch_});
+    const i64 rowsThatFit = kValuesInCache / std::max<i64>(valuesInRow, 1);
     rows_ = std::min<i64>(std::max(rowsThatFit, kFewestRows), positions.height);
-    planePitch_ = i64{rows_ + extraRows_} * pitch_;
-    values_.resize(planes * planePitch_ + pitch_ + kOverrun);
+    const i64 storedRows = i64{rows_} + extraRows_;
+    planePitch_ = storedRows * pitch_;
+    values_.resize(countOf({valuesInRow, storedRows}) + pitch_ + kOverrun);
     listTaps(channels);
   }
 
@@ -59,6 +63,16 @@ class WindowBand {
  private:
   static constexpr i64 kValuesInCache = 16 * 1024;
   static constexpr i64 kFewestRows = 4;
+  static constexpr i64 kMostValues = 1 << 30;
+
+  static i64 countOf(std::initializer_list<i64> factors) {
+    i64 count = 1;
+    for (const i64 factor : factors) {
+      if (factor > kMostValues / std::max<i64>(count, 1)) throw std::bad_alloc();
+      count *= factor;
+    }
+    return count;
+  }
 
   void listTaps(int channels) {
     const auto [strideX, strideY] = window_.stride;
