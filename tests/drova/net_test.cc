@@ -235,6 +235,12 @@ TEST(Net, IsNotBuiltFromAModelThatBreaksARule) {
        DROVA_ERR_PROTO},
       {"no layer's code", [](NetBuilder& b, Map) { b.record(LayerCode(0x550F), {}); },
        DROVA_ERR_PROTO},
+      {"a vector of 2^18 values and more",
+       [](NetBuilder& b, Map in) {
+         const Map map = b.convolution(in, 1, Floats(1 << 15, 1), Floats(1 << 15, 0));
+         b.layer(DROVA_LAYER_FLATTEN, {0, 2}, {map}, b.newMap({1, 1, 9 << 15}, kVector));
+       },
+       kOk},
       {"pieces beyond the whole", joinedInto(1), DROVA_ERR_PROTO},
       {"pieces that leave a gap", joinedInto(3), DROVA_ERR_PROTO},
       {"a map read in another shape, and then in its own",

@@ -32,16 +32,15 @@ class ProtoReader {
     const u32 id = code();
     const i32 dims = integer();
     const nn::Shape shape{side(), side(), side()};
-    failed_ |= shape.count() > kMostValues;
+    failed_ |= shape.size().area() > kMostValues / shape.channels;
     return PST_DROVAIMG::of(shape, dims, id);
   }
 
  private:
   static constexpr i32 kLargestExtent = 1 << 12;
-  static constexpr i32 kLongestSide = 1 << 18;
-  static constexpr i64 kMostValues = 1 << 26;
+  static constexpr i32 kMostValues = 1 << 26;
 
-  i32 side() { return within(1, kLongestSide); }
+  i32 side() { return within(1, kMostValues); }
   i32 within(i32 least, i32 most) {
     const i32 value = integer();
     failed_ |= value < least || value > most;
