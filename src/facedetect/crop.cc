@@ -84,8 +84,6 @@ inline int indexIn(const CropTarget& target, int column, int row) {
 
 bool isColour(ColourMode mode) { return mode == ColourMode::kBgr || mode == ColourMode::kRgb; }
 
-int planesOf(const CropTarget& target) { return isColour(target.colourMode) ? 3 : 1; }
-
 template <typename Reader>
 void storeColours(const Reader& reader, const Grid& grid, const CropTarget& target) {
   grid.forEach([&](int column, int row, int x, int y) {
@@ -106,7 +104,7 @@ void storeStretchedGrey(const Reader& reader, const Grid& grid, const CropTarget
   grid.forEach([&](int column, int row, int x, int y) {
     const float value = flat ? 127.5f : (reader.grey(x, y) - lowest) * gain;
     float* sample = target.planes + indexIn(target, column, row);
-    for (int plane = 0; plane < planesOf(target); ++plane) {
+    for (int plane = 0; plane < planesOf(target.colourMode); ++plane) {
       sample[plane * target.size.area()] = value;
     }
   });
@@ -151,7 +149,7 @@ Result FaceCropConvertResize(const ImageRecord& image, const FaceBox& crop,
                              const CropTarget& target) {
   const bool grey = target.colourMode == ColourMode::kGrey;
   if (!grey && !isColour(target.colourMode)) return kInvalidArgument;
-  std::fill_n(target.planes, planesOf(target) * target.size.area(), 0.0f);
+  std::fill_n(target.planes, planesOf(target.colourMode) * target.size.area(), 0.0f);
 
   const Grid grid{{crop.x0, crop.x1, image.i32Width, target.size.width},
                   {crop.y0, crop.y1, image.i32Height, target.size.height}};

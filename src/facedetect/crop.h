@@ -13,6 +13,9 @@ namespace lowlux::facedetect {
 // Grey is stretched to the full range, and so is a 16-bit image in every mode.
 enum class ColourMode : i32 { kBgr, kRgb, kGrey };
 
+// How many planes an input of that mode has.
+constexpr int planesOf(ColourMode mode) { return mode == ColourMode::kGrey ? 1 : 3; }
+
 // Under any other code every sample lands on the first element.
 enum class CropRotation : i32 {
   kNone,
@@ -35,8 +38,8 @@ struct CropSettings {
 };
 
 struct CropTarget {
-  float* planes = nullptr;  // one for grey, else three
-  Size size;                // before the rotation
+  float* planes = nullptr;
+  Size size;  // before the rotation
   CropRotation rotation = CropRotation::kNone;
   ColourMode colourMode = ColourMode::kBgr;
 };

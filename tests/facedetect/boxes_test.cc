@@ -35,12 +35,10 @@ TEST(FaceDetectorNet, ProposesEveryConfiguredClassThatIsLikelyEnough) {
                                               output scores
                                               output offsets)",
                                            {0, 0, 0, 0, 0, std::log(6.0f), 0, 0, 0, 0, 0, 0, 0, 0});
-  const nn::Shape heads[] = {{3, 1, 1}, {4, 1, 1}};
   const float size[] = {4}, variance[] = {1};
   const AnchorLevel level[] = {{{1, 1}, {4, 4}, size, variance}};
   DetectorConfig config = FaceDetectorNetConfig({model.image, model.weights});
-  config.net.input = {1, 1, 1};
-  config.net.outputs = heads;
+  config.net.crop.colourMode = ColourMode::kGrey;
   config.levels = level;
   config.classes = 3;
   config.scoreThreshold = 0.1f;  // both fire, and the likelier hides the other
@@ -50,17 +48,19 @@ TEST(FaceDetectorNet, ProposesEveryConfiguredClassThatIsLikelyEnough) {
   ASSERT_EQ(net.candidates.size(), 1);
   EXPECT_EQ(net.candidates.begin()->faceClass, FaceClass::kRight);
   EXPECT_FLOAT_EQ(net.candidates.begin()->score, 0.75f);
+
+  config.classes = 2;  // one score too many for the anchor
+  FaceDetectorNet other;
+  EXPECT_EQ(FaceDetectorNetCreate(nullptr, config, other), kInvalidArgument);
 }
 
-TEST(FaceLandmarkNet, GivesAsManyPointsAsAreConfigured) {
+TEST(FaceLandmarkNet, GivesAsManyPointsAsTheModelHas) {
   const vynet::Model model = test::modelOf(R"(input x channels=1 height=1 width=1
                                               dense x x outputs=4
                                               output x)",
                                            {0, 0, 0, 0, 1, 2, 3, 4});
-  const nn::Shape output[] = {{4, 1, 1}};
   FaceNetConfig config = FaceLandmarkNetConfig({model.image, model.weights});
-  config.input = {1, 1, 1};
-  config.outputs = output;
+  config.crop.colourMode = ColourMode::kGrey;
   FaceLandmarkNet net;
   ASSERT_EQ(FaceLandmarkNetCreate(nullptr, config, net), kOk);
   ASSERT_EQ(FaceLandmarkNetRun(net), kOk);

@@ -98,6 +98,18 @@ TEST_F(MarkerSearch, RemovesAFaceOnATieButNotWithoutAVerdict) {
   }
 }
 
+TEST_F(MarkerSearch, TakesAVerifierWithMoreAnswers) {
+  std::vector<float> weights(2 * 400);
+  weights.back() = 1;
+  nets.verifier = test::modelOf(R"(input x channels=1 height=64 width=64
+                                   avgpool x x
+                                   dense x x outputs=400
+                                   output x)",
+                                weights);
+  start(1);
+  EXPECT_EQ(search({{80, 48}}).size(), 1u);
+}
+
 TEST_F(MarkerSearch, ReportsTheLargestFaceFirst) {
   // A region of half the size gives a face of half the size; here that one scores higher.
   const FaceRect regions[] = {{128, 0, 256, 128}, {-128, 0, 128, 256}};
@@ -207,6 +219,8 @@ TEST_F(MarkerSearch, RefusesWhatItCannotServe) {
   EXPECT_EQ(FaceDetectorInit(&memory, none, INT_MAX), kOutOfMemory);
   nets.verifier.weights.pop_back();
   EXPECT_EQ(FaceDetectorInit(&memory, none, 1, nets.models()), vynet::kErrMemory);
+  nets.verifier = nets.landmarks;  // takes colours
+  EXPECT_EQ(FaceDetectorInit(&memory, none, 1, nets.models()), kInvalidArgument);
   EXPECT_FALSE(none);
 }
 
@@ -220,17 +234,20 @@ TEST_F(MarkerSearch, SurvivesEveryRefusedAllocation) {
 }
 
 TEST(VynetNetHolder, ExchangesBytesWithAQuantisedNetwork) {
-  vynet::ModelBuilder builder;
-  builder.output(builder.input({1, 2, 1, 2}, {vynet::VYN_DATATYPE_U8, 0.5f, 10}));
-  const vynet::Model model = builder.finish();
-  const nn::Shape shape[] = {{2, 1, 2}};
-  const FaceNetConfig config{
-      {model.image, model.weights}, true, shape[0], shape, {}, {1, 2}, {1, 3}};
-  VynetNetHolder holder;
-  ASSERT_EQ(VynetNetHolderCreate(nullptr, config, holder), kOk);
-  std::ranges::copy(std::array{1.9f, 0.0f, 12.0f, 100.0f}, holder.input.values.begin());
-  ASSERT_EQ(VynetNetHolderRun(holder), kOk);
-  EXPECT_THAT(std::span<float>(holder.outputs[0].values), ElementsAre(-5, 122.5f, 10, 14));
+  const std::pair<i32, std::vector<float>> zeroPoints[] = {
+      {10, {-5, 122.5f, 10, 14, 118, -5}}, {-3, {1.5f, 129, 16.5f, 20.5f, 124.5f, 1.5f}}};
+  for (const auto& [zeroPoint, expected] : zeroPoints) {
+    vynet::ModelBuilder builder;
+    builder.output(builder.input({1, 3, 1, 2}, {vynet::VYN_DATATYPE_U8, 0.5f, zeroPoint}));
+    const vynet::Model model = builder.finish();
+    const FaceNetConfig config{{model.image, model.weights}, true, {}, {1, 2, 0}, {1, 3, 1}};
+    VynetNetHolder holder;
+    ASSERT_EQ(VynetNetHolderCreate(nullptr, config, holder), kOk);
+    std::ranges::copy(std::array{1.9f, 0.0f, 12.0f, 100.0f, 246.0f, 0.0f},
+                      holder.input.values.begin());
+    ASSERT_EQ(VynetNetHolderRun(holder), kOk);
+    EXPECT_THAT(std::span<float>(holder.outputs[0].values), testing::ElementsAreArray(expected));
+  }
 }
 
 }  // namespace

@@ -32,9 +32,11 @@ BoxOffsets variancesOf(const AnchorLevel& level) {
 
 }  // namespace
 
+int anchorsInCell(const AnchorLevel& level) { return static_cast<int>(shapesInCell(level).size()); }
+
 Buffer<Anchor> makeAnchors(MemoryManager* memory, std::span<const AnchorLevel> levels) {
   i64 count = 0;
-  for (const AnchorLevel& level : levels) count += level.cells.area() * shapesInCell(level).size();
+  for (const AnchorLevel& level : levels) count += level.cells.area() * anchorsInCell(level);
   Buffer<Anchor> anchors = FaceAlloc<Anchor>(memory, count);
 
   Anchor* next = anchors.begin();

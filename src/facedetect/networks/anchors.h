@@ -27,6 +27,8 @@ struct Anchor {
   BoxOffsets variances;
 };
 
+int anchorsInCell(const AnchorLevel& level);
+
 // Level by level, cells in reading order. Throws std::bad_alloc.
 Buffer<Anchor> makeAnchors(MemoryManager* memory, std::span<const AnchorLevel> levels);
 

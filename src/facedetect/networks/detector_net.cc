@@ -8,10 +8,6 @@
 namespace lowlux::facedetect {
 namespace {
 
-// For each level the scores, then the offsets, of all anchors of a cell.
-constexpr nn::Shape kHeads[] = {{4, 32, 32}, {8, 32, 32}, {8, 16, 16}, {16, 16, 16},
-                                {8, 8, 8},   {16, 8, 8},  {2, 4, 4},   {4, 4, 4}};
-
 // The anchors' sides and grids, on which the network was trained (tools/people/networks.py).
 constexpr float kSmall[] = {16, 24};
 constexpr float kMedium[] = {32, 48, 64, 80};
@@ -25,6 +21,21 @@ constexpr AnchorLevel kLevels[] = {{{32, 32}, {8, 8}, kSmall, kVariances},
 
 constexpr int kOffsets = 4;
 constexpr int kMostClasses = 1 + static_cast<int>(FaceClass::kLeft);
+
+// Whether the network scores and adjusts each anchor.
+bool headsFit(std::span<const FaceTensor> heads, const DetectorConfig& config) {
+  if (heads.size() != 2 * config.levels.size()) return false;
+  for (std::size_t i = 0; i < config.levels.size(); ++i) {
+    const AnchorLevel& level = config.levels[i];
+    const auto shapeOf = [&](int valuesPerAnchor) {
+      return nn::Shape{valuesPerAnchor * anchorsInCell(level), level.cells.height,
+                       level.cells.width};
+    };
+    if (heads[2 * i].shape != shapeOf(config.classes)) return false;
+    if (heads[2 * i + 1].shape != shapeOf(kOffsets)) return false;
+  }
+  return true;
+}
 
 // Of each class, from the scores that one anchor has in a cell.
 std::array<float, kMostClasses> probabilitiesOf(nn::ConstTensor<float> scores, int cell) {
@@ -71,8 +82,6 @@ void keepBest(FaceList& faces, int count) {
 
 DetectorConfig FaceDetectorNetConfig(const FaceModel& model) {
   return {.net = {.model = model,
-                  .input = {3, 256, 256},
-                  .outputs = kHeads,
                   .crop = {.centred = false},
                   .mean = {123.68f, 116.78f, 103.94f},
                   .scale = {0.017f, 0.017f, 0.017f}},
@@ -87,7 +96,8 @@ Result FaceDetectorNetCreate(MemoryManager* memory, const DetectorConfig& config
   net.config = config;
   net.anchors = makeAnchors(memory, config.levels);
   net.candidates = FaceList(memory, net.anchors.size() * (config.classes - 1));
-  return VynetNetHolderCreate(memory, config.net, net.holder);
+  if (const Result result = VynetNetHolderCreate(memory, config.net, net.holder)) return result;
+  return headsFit(net.holder.outputs, config) ? kOk : kInvalidArgument;
 }
 
 Result FaceDetectorNetRun(FaceDetectorNet& net) {

@@ -8,7 +8,7 @@
 namespace lowlux::facedetect {
 
 struct DetectorConfig {
-  FaceNetConfig net;  // its outputs are the scores and the offsets of each level in turn
+  FaceNetConfig net;
   std::span<const AnchorLevel> levels;
   int classes = 2;  // the background, and then as many of FaceClass from kDown on
   float scoreThreshold = 0;
@@ -27,7 +27,8 @@ struct FaceDetectorNet {
 
 DetectorConfig FaceDetectorNetConfig(const FaceModel& model);
 
-// As VynetNetHolderCreate; kInvalidArgument unless there are 2 to 5 classes.
+// As VynetNetHolderCreate; kInvalidArgument unless there are 2 to 5 classes, and the network's
+// outputs are in turn the scores and the offsets of each level, for all anchors of a cell.
 [[nodiscard]] Result FaceDetectorNetCreate(MemoryManager* memory, const DetectorConfig& config,
                                            FaceDetectorNet& net);
 

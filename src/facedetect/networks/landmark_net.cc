@@ -5,8 +5,6 @@
 namespace lowlux::facedetect {
 namespace {
 
-constexpr nn::Shape kOutput[] = {{2 * kLandmarkCount, 1, 1}};
-
 float degreesOfSlope(float rise, float run) {
   constexpr float kDegreesPerRadian = 57.29578f;
   return static_cast<float>(std::atan(double{std::abs(rise / run)})) * kDegreesPerRadian;
@@ -28,8 +26,6 @@ FaceClass classOf(float roll) {
 
 FaceNetConfig FaceLandmarkNetConfig(const FaceModel& model) {
   return {.model = model,
-          .input = {3, 64, 64},
-          .outputs = kOutput,
           .crop = {},
           .mean = {103.52f, 116.28f, 123.675f},
           .scale = {0.017f, 0.017f, 0.017f}};
@@ -37,9 +33,10 @@ FaceNetConfig FaceLandmarkNetConfig(const FaceModel& model) {
 
 Result FaceLandmarkNetCreate(MemoryManager* memory, const FaceNetConfig& config,
                              FaceLandmarkNet& net) {
-  if (config.outputs.size() != 1) return kInvalidArgument;
-  net.points = FaceAlloc<Point<float>>(memory, config.outputs.front().count() / 2);
-  return VynetNetHolderCreate(memory, config, net.holder);
+  if (const Result result = VynetNetHolderCreate(memory, config, net.holder)) return result;
+  if (net.holder.outputs.size() != 1) return kInvalidArgument;
+  net.points = FaceAlloc<Point<float>>(memory, FaceTensorCount(net.holder.outputs.front()) / 2);
+  return kOk;
 }
 
 Result FaceLandmarkNetRun(FaceLandmarkNet& net) {

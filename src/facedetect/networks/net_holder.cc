@@ -31,19 +31,31 @@ Result bindModel(MemoryManager* memory, const FaceModel& model, VynetNetHolder& 
   return result;
 }
 
+using GetShape = int(VynNet* net, u32 index, i32* dims, int capacity);
+
+FaceTensor tensorFor(MemoryManager* memory, GetShape getShape, VynNet* net, u32 index) {
+  std::array<i32, 4> dims;
+  const int leading = getShape(net, index, dims.data(), dims.size());
+  std::fill(dims.begin() + leading, dims.end(), 1);
+  const auto [batch, channels, height, width] = dims;
+  return FaceTensorCreate(memory, batch, {channels, height, width});
+}
+
 void bindTensors(MemoryManager* memory, VynetNetHolder& holder) {
-  holder.input = FaceTensorCreate(memory, 1, holder.config.input);
+  VynNet* net = holder.net.get();
+  holder.input = tensorFor(memory, mf_Vyn_GetInputShape, net, 0);
   holder.stagedInput = FaceAlloc<u8>(memory, stagedSize(holder, holder.input));
-  mf_Vyn_SetInputBuffer(holder.net.get(), 0, holder.stagedInput.data());
+  mf_Vyn_SetInputBuffer(net, 0, holder.stagedInput.data());
 
   std::size_t total = 0;
-  for (const nn::Shape shape : holder.config.outputs) {
-    total += stagedSize(holder, holder.outputs.emplace_back(FaceTensorCreate(memory, 1, shape)));
+  while (mf_Vyn_GetOutputShape(net, holder.outputs.size(), nullptr, 0) > 0) {
+    holder.outputs.push_back(tensorFor(memory, mf_Vyn_GetOutputShape, net, holder.outputs.size()));
+    total += stagedSize(holder, holder.outputs.back());
   }
   holder.stagedOutputs = FaceAlloc<u8>(memory, total);
   u8* staged = holder.stagedOutputs.data();
   for (u32 index = 0; index < holder.outputs.size(); ++index) {
-    mf_Vyn_SetOutputBuffer(holder.net.get(), index, staged);
+    mf_Vyn_SetOutputBuffer(net, index, staged);
     staged += stagedSize(holder, holder.outputs[index]);
   }
 }
@@ -70,7 +82,7 @@ void collectOutputs(VynetNetHolder& holder) {
     const std::size_t size = stagedSize(holder, holder.outputs[index]);
     if (holder.config.quantised) {
       const float scale = mf_Vyn_GetOutputScale(holder.net.get(), index);
-      const i64 zero = mf_Vyn_GetOutputZeroPoint(holder.net.get(), index);
+      const i64 zero = static_cast<i32>(mf_Vyn_GetOutputZeroPoint(holder.net.get(), index));
       std::transform(staged, staged + size, values, [=](u8 q) { return scale * (q - zero); });
     } else {
       std::memcpy(values, staged, size);
@@ -83,12 +95,13 @@ void collectOutputs(VynetNetHolder& holder) {
 
 Result VynetNetHolderCreate(MemoryManager* memory, const FaceNetConfig& config,
                             VynetNetHolder& holder) {
-  assert(!holder.net && config.input.channels <= std::ssize(config.mean));
-  if (config.outputs.size() > kMostOutputs) return kInvalidArgument;
+  assert(!holder.net);
   holder.config = config;
   if (const Result result = bindModel(memory, config.model, holder)) return result;
   bindTensors(memory, holder);
-  return kOk;
+  const bool fits = holder.input.batch == 1 && holder.outputs.size() <= kMostOutputs &&
+                    holder.input.shape.channels == planesOf(config.crop.colourMode);
+  return fits ? kOk : kInvalidArgument;
 }
 
 Result VynetNetHolderRun(VynetNetHolder& holder) {

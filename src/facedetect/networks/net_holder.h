@@ -19,8 +19,6 @@ inline constexpr std::size_t kMostOutputs = 15;
 struct FaceNetConfig {
   FaceModel model;
   bool quantised = false;  // the network takes and gives bytes
-  nn::Shape input;
-  std::span<const nn::Shape> outputs;
   CropSettings crop;
   std::array<float, 3> mean{};  // the network sees (value - mean) * scale, plane by plane
   std::array<float, 3> scale{};
@@ -44,8 +42,9 @@ struct VynetNetHolder {
   std::unique_ptr<vynet::VynNet, VynetNetRelease> net;  // lies in `image`, so it must go first
 };
 
-// Fills a new holder; the model's input and outputs must be those of the configuration.
-// kInvalidArgument for too many outputs, else the code of mf_Vyn_Init. Throws std::bad_alloc.
+// Fills a new holder, whose tensors have the shapes that the model gives them. kInvalidArgument for
+// too many outputs, or an input that the crop does not fill; else the code of mf_Vyn_Init. Throws
+// std::bad_alloc.
 [[nodiscard]] Result VynetNetHolderCreate(MemoryManager* memory, const FaceNetConfig& config,
                                           VynetNetHolder& holder);
 

@@ -5,7 +5,6 @@
 namespace lowlux::facedetect {
 namespace {
 
-constexpr nn::Shape kOutput[] = {{2, 1, 1}};
 constexpr int kNotAFace = 0;
 
 int verdictOf(const FaceTensor& output) {
@@ -37,8 +36,6 @@ CropRotation uprighting(FaceClass faceClass) {
 
 FaceNetConfig FaceVerifyNetConfig(const FaceModel& model) {
   return {.model = model,
-          .input = {1, 64, 64},
-          .outputs = kOutput,
           .crop = {.colourMode = ColourMode::kGrey},
           .mean = {128},
           .scale = {0.0078125f}};
