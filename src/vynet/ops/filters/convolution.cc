@@ -18,6 +18,13 @@ constexpr const char* kBytePath = "mf_Vyn_Conv_Quant_OpEnv_KnlSlide";
 // From this size on, a kernel that covers the input is a dot product.
 constexpr int kSmallestFullKernel = 8;
 
+// Pads count only if one of them is positive.
+nn::Window windowOf(const FilterParams& params) {
+  nn::Window window = params.window();
+  if (!window.pads.anyPositive()) window.pads = {};
+  return window;
+}
+
 template <typename Filters>
 Result checkLayer(const FilterCall<Filters>& call, const FilterParams& params, const char* path) {
   if (!call.splitsInto(params.groups)) {
@@ -62,8 +69,7 @@ Result convolveWithoutVariant(const VynConvArgs& call, const FilterParams& param
   return kOk;
 }
 
-Result convolveFloats(VynConvArgs call, const FilterParams& params) {
-  if (params.pads.anyPositive()) call.pads = params.pads;
+Result convolveFloats(const VynConvArgs& call, const FilterParams& params) {
   if (call.pads.anyNegative()) {
     return report(kErrArgument, kFloatPath, "[ERROR] mf_Vyn_MakeBorder3D_Neon_FL");
   }
@@ -79,7 +85,7 @@ Result convolveBytes(const VynConvArgsU8& call, const FilterParams& params) {
   if (const ByteConv* variant = chooseByteConv(params.window(), groupingOf(call, params))) {
     runVariant(*variant, call, params.groups);
   } else {
-    nn::convolve(call.input, call.filters, params.window(), params.groups,
+    nn::convolve(call.input, call.filters, windowOf(params), params.groups,
                  {Border::kConstant, call.padValue}, call.output);
   }
   return kOk;
@@ -121,9 +127,8 @@ Result mf_Vyn_Conv_FLOAT_OpEnv_KnlSlide(const Layer& layer) {
     return result;
   }
   return runBatch<float>(layer, [&](auto input, auto output) {
-    if (const Result result = convolveFloats({input, output, filters}, params.filter)) {
-      return result;
-    }
+    const VynConvArgs call{input, output, filters, windowOf(params.filter).pads};
+    if (const Result result = convolveFloats(call, params.filter)) return result;
     return applyFusedActivation(params.activation, layer.slopes(), output, kFloatPath,
                                 {"convolution"});
   });
@@ -138,7 +143,8 @@ Result mf_Vyn_Conv_Quant_OpEnv_KnlSlide(const Layer& layer) {
   // A model's biases already allow for the input's zero point, which is left to fill the border.
   const u8 padValue = std::exchange(filters.inputZero, 0);
   return runBatch<u8>(layer, [&](auto input, auto output) {
-    return convolveBytes({input, output, filters, params.filter.pads, padValue}, params.filter);
+    return convolveBytes({input, output, filters, windowOf(params.filter).pads, padValue},
+                         params.filter);
   });
 }
 
