@@ -10,6 +10,7 @@
 #include "vynet/bound_net.h"
 #include "vynet/runtime/backend.h"
 #include "vynet/runtime/memory/arena.h"
+#include "vynet/runtime/memory/planner.h"
 #include "vynet/runtime/passes.h"
 
 namespace lowlux::vynet {
@@ -116,6 +117,12 @@ TEST(Vynet, BindsOnlyWhatBelongsTogether) {
        },
        kErrArgument},
       {"no backend", [](Binding& b) { b.header().backendKey = 3; }, kErrNoBackend, true},
+      {"a tensor that ends beyond the plan",
+       [](Binding& b) {
+         auto& plan = objectAt<VynMemPlanner>(&b.header(), b.header().planner);
+         ++*std::ranges::max_element(elementsOf(&b.header(), plan.slots));
+       },
+       kErrMismatch, true},
       {"unknown kernel",
        [](Binding& b) {
          objectAt<u32>(&b.header(), objectAt<VynOp>(&b.header(), 232).opEnv) = kClassIdFlag | 653;
@@ -292,6 +299,39 @@ TEST(Vynet, AParameterCannotEnlargeATensorBeyondItsPlace) {
   for (const i32 value : {1, 9, 2}) {
     mf_Vyn_NetSetParam(net, 17, &value, VYN_DATATYPE_INT32);
     EXPECT_EQ(bound.forward({{}}), value <= 2 ? kOk : kErrMismatch) << value;
+  }
+}
+
+TEST(Vynet, AbsurdParametersEndInACode) {
+  const struct {
+    OpType type;
+    std::function<void(const Layer&)> change;
+    Result result;
+  } cases[] = {
+      {OpType::kConvolution,
+       [](const Layer& layer) {
+         auto& filter = layer.params<ConvolutionParams>().filter;
+         filter.padType = kPadSame;
+         filter.kernel = {1, 3};
+         filter.dilation = {1, 1073741822};
+       },
+       kErrMemory},
+      {OpType::kUpSample,
+       [](const Layer& layer) { layer.params<UpSampleParams>().factor = 1 << 30; }, kErrMismatch},
+      {OpType::kInnerProduct,
+       [](const Layer& layer) {
+         auto& params = layer.params<InnerProductParams>();
+         params.channels = 1082130432;
+         params.height = std::numeric_limits<i32>::max();
+         params.width = 0;
+       },
+       kOk},
+  };
+  for (const auto& [type, change, result] : cases) {
+    SCOPED_TRACE(static_cast<u32>(type));
+    BoundNet bound(oneLayer(type, {{{1, 1, 1, 4}}}, NoParams{}, {Blob(Floats(12, 1))}));
+    change(bound.layer());
+    EXPECT_EQ(bound.forward({{}}), result);
   }
 }
 

@@ -73,14 +73,17 @@ struct Dimensions {
   }
 };
 
-// How many values that is, up to more than any block can hold. 0 if a dimension is below 1.
-constexpr i64 volumeOf(const Dimensions& dims) {
+// The product, up to more than any block can hold. 0 if a factor is below 1.
+constexpr i64 countOf(std::initializer_list<i32> factors) {
   constexpr i64 kBeyondAnyBlock = i64{1} << 32;
-  i64 volume = 1;
-  for (int axis = 0; axis < kAxisCount; ++axis) {
-    volume = std::min(volume * std::max(dims[axis], 0), kBeyondAnyBlock);
-  }
-  return volume;
+  i64 count = 1;
+  for (const i32 factor : factors) count = std::min(count * std::max(factor, 0), kBeyondAnyBlock);
+  return count;
+}
+
+// How many values that is.
+constexpr i64 volumeOf(const Dimensions& dims) {
+  return countOf({dims.n, dims.c, dims.h, dims.w, dims.fifth});
 }
 
 // Powers of two, in elements. In a tensor, word 1 rounds up the planes of floats and word 3 the

@@ -1,7 +1,7 @@
 #include "vynet/runtime/passes.h"
 
 #include <cstring>
-#include <new>
+#include <exception>
 
 #include "base/log.h"
 #include "vynet/runtime/backend.h"
@@ -50,6 +50,20 @@ Result bindKernel(const Layer& layer) {
   return kOk;
 }
 
+i64 plannedSizeOf(VynTensor tensor) {
+  tensor.dims = tensor.planned;
+  return byteSizeOf(tensor);
+}
+
+// Whether a tensor that has been placed lies in the reserved range, with all its planned size.
+bool liesInRange(VynNet* net, const VynTensor& tensor) {
+  const auto& plan = objectAt<VynMemPlanner>(net, net->planner);
+  const std::uintptr_t start = net->workspaceBase + kBaseLead + plan.base;
+  const i64 place = static_cast<i64>(reinterpret_cast<std::uintptr_t>(tensor.data) - start);
+  return place >= 0 && volumeOf(tensor.planned) <= plan.total &&
+         place + plannedSizeOf(tensor) <= plan.total;
+}
+
 // The places of the tensors are fixed, so an input may shrink, but not grow.
 bool inputsFitPlan(VynNet* net) {
   for (const Offset op : elementsOf(net, net->inputOps)) {
@@ -77,12 +91,19 @@ bool canRun(const Layer& layer, const VynOpEnvClass::Needs& needs) {
 
 // A parameter that is set by its key can make a tensor larger than it was planned.
 bool fitsItsPlace(VynTensor tensor) {
-  VynTensor asPlanned = tensor;
-  asPlanned.dims = tensor.planned;
-  const i64 room = byteSizeOf(asPlanned);
+  const i64 room = plannedSizeOf(tensor);
   tensor.dims.fifth = std::max(tensor.dims.fifth, 1);  // most kernels take no notice of it
   const i64 volume = volumeOf(tensor.dims);
   return volume == 0 || (volume <= room && byteSizeOf(tensor) <= room);
+}
+
+bool hasNothingToWrite(const Layer& layer) {
+  bool nothing = layer.outputCount() > 0;
+  for (int i = 0; i < layer.outputCount(); ++i) {
+    const auto [n, c, h, w, fifth] = layer.output(i).dims;
+    nothing &= countOf({n, c, h, w}) == 0;
+  }
+  return nothing;
 }
 
 bool tensorsFitPlan(const Layer& layer) {
@@ -96,9 +117,10 @@ Result runKernel(const Layer& layer) {
   const VynOpEnvClass* kernel = kernelOf(layer);
   if (!kernel || !canRun(layer, kernel->needs)) return kErrArgument;
   if (!tensorsFitPlan(layer)) return kErrMismatch;
+  if (hasNothingToWrite(layer)) return kOk;
   try {
     return kernel->forward(layer);
-  } catch (const std::bad_alloc&) {
+  } catch (const std::exception&) {  // there is no memory, or could not be any
     return kErrMemory;
   }
 }
@@ -185,6 +207,10 @@ Result mf_Vyn_NetBind(VynNet* net) {
     mf_Vyn_MemPlanner_AssignTensor(net, net->planner, tensor);
     auto& placed = objectAt<VynTensor>(net, tensor);
     if (volumeOf(placed.planned) == 0) placed.planned = placed.dims;
+    if (placed.data && !liesInRange(net, placed)) {
+      mf_Vyn_NetUnbind(net);
+      return kErrMismatch;
+    }
   }
   return forEachOp(net, bindKernel);
 }

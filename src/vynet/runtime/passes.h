@@ -11,8 +11,9 @@ namespace lowlux::vynet {
 Result mf_Vyn_NetAllocBlobs(VynNet* net);
 Result mf_Vyn_NetFreeBlobs(VynNet* net);
 
-// Gives the tensors their places. kErrArgument if an op has no kernel object of a known class;
-// it may be called again once they have been generated.
+// Gives the tensors their places. kErrMismatch if one does not lie in the planned range;
+// kErrArgument if an op has no kernel object of a known class, but it may be called again once they
+// have been generated.
 Result mf_Vyn_NetBind(VynNet* net);
 Result mf_Vyn_NetUnbind(VynNet* net);
 

@@ -12,21 +12,21 @@ constexpr std::array<Axis, kAxisCount> kMemoryOrder = {kAxisN, kAxisC, kAxisFift
 
 // How many values lie before and behind an axis in memory.
 struct Around {
-  i32 outer = 1;
-  i32 inner = 1;
+  i32 outer;
+  i32 inner;
 };
 
 Around around(const Dimensions& dims, int axis) {
-  Around counts;
-  bool behind = false;
+  Dimensions before, behind;
+  bool passed = false;
   for (const Axis other : kMemoryOrder) {
     if (other == axis) {
-      behind = true;
+      passed = true;
     } else {
-      (behind ? counts.inner : counts.outer) *= dims[other];
+      (passed ? behind : before)[other] = dims[other];
     }
   }
-  return counts;
+  return {clampTo<i32>(volumeOf(before)), clampTo<i32>(volumeOf(behind))};
 }
 
 bool isAxisOfFour(i32 axis) { return kAxisN <= axis && axis <= kAxisW; }
@@ -43,7 +43,8 @@ void setShape(VynTensor& output, const Dimensions& dims, bool withFifth) {
 }
 
 std::array<i32, 4> stridesOf(const Dimensions& dims) {
-  return {dims.c * dims.h * dims.w, dims.h * dims.w, dims.w, 1};
+  return {clampTo<i32>(countOf({dims.c, dims.h, dims.w})), clampTo<i32>(countOf({dims.h, dims.w})),
+          dims.w, 1};
 }
 
 Result reorderFour(const Layer& layer, std::span<const i32, 4> order) {
@@ -56,9 +57,9 @@ Result join(const Layer& layer, Rule* likeFirstInput) {
   const i32 axis = layer.params<ConcatParams>().axis;
   if (!isAxisOfFive(axis)) return kErrArgument;
   likeFirstInput(layer);
-  i32 length = 0;
+  i64 length = 0;
   for (int i = 0; i < layer.inputCount(); ++i) length += layer.input(i).dims[axis];
-  layer.output().dims[axis] = length;
+  layer.output().dims[axis] = clampTo<i32>(length);
   return kOk;
 }
 
@@ -67,7 +68,7 @@ void measureSlices(SliceParams& params, i32 length) {
   i32 start = 0;
   for (int k = 0; k < params.count; ++k) {
     const i32 end = k + 1 < params.count ? params.points[k] : length;
-    params.sizes[k] = hasPoints ? end - start : length / params.count;
+    params.sizes[k] = hasPoints ? clampTo<i32>(i64{end} - start) : length / params.count;
     start = end;
   }
 }
@@ -91,26 +92,26 @@ Result softmax(const Layer& layer) {
 
 Result flatten(const Layer& layer) {
   const Dimensions in = layer.input().dims;
-  return setOutput(layer, in.n, in.c * in.h * in.w, 1, 1);
+  return setOutput(layer, in.n, countOf({in.c, in.h, in.w}), 1, 1);
 }
 
 Result reshape(const Layer& layer) {
   const auto& params = layer.params<ReshapeParams>();
   const Dimensions in = layer.input().dims;
-  Dimensions out;
-  i64 known = 1;
+  Dimensions out, known;
   for (int axis = kAxisN; axis <= kAxisW; ++axis) {
     out[axis] = params.target[axis] == params.kKeep ? in[axis] : params.target[axis];
-    if (out[axis] != params.kInfer) known *= out[axis];
+    if (out[axis] != params.kInfer) known[axis] = out[axis];
   }
   out.fifth = params.fifth;
+  const i64 missing = quotient(countOf({in.n, in.c, in.h, in.w}), volumeOf(known));
   for (int axis = 0; axis < kAxisCount; ++axis) {
-    if (out[axis] == params.kInfer) out[axis] = quotient(i64{in.n} * in.c * in.h * in.w, known);
+    if (out[axis] == params.kInfer) out[axis] = clampTo<i32>(missing);
   }
   const bool keepsFifthApart =
       params.order == params.kWithFifth || params.order == params.kWithFifthToo;
   const bool hasFifth = params.fifth != params.kKeep;
-  if (hasFifth && !keepsFifthApart) out.c *= out.fifth;
+  if (hasFifth && !keepsFifthApart) out.c = clampTo<i32>(i64{out.c} * out.fifth);
   setShape(layer.output(), out, hasFifth && keepsFifthApart);
   return kOk;
 }
@@ -120,7 +121,7 @@ Result permute(const Layer& layer) {
   if (const Result result = reorderFour(layer, params.order)) return result;
   params.inputStrides = stridesOf(layer.input().dims);
   params.outputStrides = stridesOf(layer.output().dims);
-  params.count = layer.output().dims.n * params.outputStrides[0];
+  params.count = clampTo<i32>(i64{layer.output().dims.n} * params.outputStrides[0]);
   return kOk;
 }
 
@@ -165,7 +166,8 @@ Result stridedSlice(const Layer& layer) {
   for (const i32 axis : axes) {
     if (axis >= kAxisCount) return kErrArgument;
     if (axis >= 0) {
-      dims[axis] = quotient(i64{end[axis]} - 1 - begin[axis] + stride[axis], stride[axis]);
+      const i64 length = i64{end[axis]} - 1 - begin[axis];
+      dims[axis] = clampTo<i32>(quotient(length + stride[axis], stride[axis]));
     }
   }
   layer.output().dims = dims;
@@ -174,8 +176,8 @@ Result stridedSlice(const Layer& layer) {
 
 Result depth2Space(const Layer& layer) {
   const auto& params = layer.params<Depth2SpaceParams>();
-  const Dimensions in = layer.input().dims;
-  const i32 block = params.block;
+  const Sides in = sidesOf(layer.input());
+  const i64 block = params.block;
   if (params.format > 1 || remainderOf(in.c, block * block) != 0) return kErrArgument;
   return setOutput(layer, in.n, quotient(in.c, block * block), in.h * block, in.w * block);
 }
@@ -187,19 +189,21 @@ Result space2Depth(const Layer& layer) {
   if (params.format != 0) return refuse(kErrArgument, "unsupported data_format!");
   layer.output().dims.n = in.n;
   if (!fallsIntoBlocks(in, block)) return refuse(kErrArgument, kNotInBlocks);
-  return setOutput(layer, in.n, in.c * block * block, quotient(in.h, block), quotient(in.w, block));
+  return setOutput(layer, in.n, countOf({in.c, block, block}), quotient(in.h, block),
+                   quotient(in.w, block));
 }
 
 Result space2Batch(const Layer& layer) {
   const i32 block = layer.params<BatchBlockParams>().block;
   const Dimensions in = layer.input().dims;
   if (!fallsIntoBlocks(in, block)) return refuse(kErrArgument, kNotInBlocks);
-  return setOutput(layer, in.n * block * block, in.c, quotient(in.h, block), quotient(in.w, block));
+  return setOutput(layer, countOf({in.n, block, block}), in.c, quotient(in.h, block),
+                   quotient(in.w, block));
 }
 
 Result batch2Space(const Layer& layer) {
-  const i32 block = layer.params<BatchBlockParams>().block;
-  const Dimensions in = layer.input().dims;
+  const i64 block = layer.params<BatchBlockParams>().block;
+  const Sides in = sidesOf(layer.input());
   if (remainderOf(in.n, block * block) != 0) return kErrArgument;
   return setOutput(layer, quotient(in.n, block * block), in.c, in.h * block, in.w * block);
 }

@@ -25,7 +25,8 @@ Result cropResizeTo(const Layer& layer, i32 channels, int widthWord) {
 
 // The pad before an axis stands in that word, the pad after it in the next.
 i32 padded(const Layer& layer, Axis axis, int word) {
-  return wordsOf(layer)[word] + layer.input().dims[axis] + wordsOf(layer)[word + 1];
+  const i32* pads = wordsOf(layer) + word;
+  return clampTo<i32>(i64{pads[0]} + layer.input().dims[axis] + pads[1]);
 }
 
 }  // namespace
@@ -99,12 +100,12 @@ Result constExpand(const Layer& layer) {
   const auto& params = layer.params<ConstExpandParams>();
   if (params.axis != kAxisC) return refuse(kErrUnsupported, "Unsupported axis in ConstExpand.");
   layer.output().dims = layer.input().dims;
-  layer.output().dims.c += params.added;
+  layer.output().dims.c = clampTo<i32>(i64{params.added} + layer.input().dims.c);
   return kOk;
 }
 
 Result upSample(const Layer& layer) {
-  const i32 factor = layer.params<UpSampleParams>().factor;
+  const i64 factor = layer.params<UpSampleParams>().factor;
   return setOutputSize(layer, layer.input().dims.h * factor, layer.input().dims.w * factor);
 }
 
@@ -113,10 +114,9 @@ Result upSample3D(const Layer& layer) {
     i32 fifth, width, height;
   };
   const auto& factors = layer.params<Factors>();
-  const Dimensions in = layer.input().dims;
-  layer.output().dims = {in.n, in.c, in.h * factors.height, in.w * factors.width,
-                         in.fifth * factors.fifth};
-  return kOk;
+  const Sides in = sidesOf(layer.input());
+  layer.output().dims.fifth = clampTo<i32>(in.fifth * factors.fifth);
+  return setOutputSize(layer, in.h * factors.height, in.w * factors.width);
 }
 
 Result resizeBilinear(const Layer& layer) {
@@ -159,7 +159,7 @@ Result cropResize(const Layer& layer) { return cropResizeTo(layer, layer.input()
 Result cropResizeToThree(const Layer& layer) { return cropResizeTo(layer, 3, 6); }
 
 Result nv21ToRgb(const Layer& layer) {
-  const Dimensions in = layer.input().dims;
+  const Sides in = sidesOf(layer.input());
   // A single channel has the chroma rows below the luma rows.
   return setOutput(layer, in.n, 3, in.c == 1 ? 2 * in.h / 3 : in.h, in.w);
 }
@@ -170,7 +170,7 @@ Result widthHalf(const Layer& layer) {
 }
 
 Result widthDouble(const Layer& layer) {
-  const Dimensions in = layer.input().dims;
+  const Sides in = sidesOf(layer.input());
   return setOutput(layer, in.n, 1, in.h, 2 * in.w);
 }
 
@@ -200,7 +200,7 @@ Result tile(const Layer& layer) {
     layer.output().dims = {shape.n, shape.c, shape.h, shape.w, fifth != 0 ? fifth : 1};
     return kOk;
   }
-  const Dimensions in = layer.input().dims;
+  const Sides in = sidesOf(layer.input());
   return setOutput(layer, in.n * factors.n, in.c * factors.c, in.h * factors.h, in.w * factors.w);
 }
 
@@ -209,9 +209,10 @@ Result unpool(const Layer& layer) {
     HeightWidth factor, cut, size;
   };
   auto& [factor, cut, size] = layer.params<Unpooling>();
-  const Dimensions in = layer.input().dims;
+  const Sides in = sidesOf(layer.input());
   if (size.height < 1 || size.width < 1) {
-    size = {factor.height * in.h - cut.height, factor.width * in.w - cut.width};
+    size = {clampTo<i32>(factor.height * in.h - cut.height),
+            clampTo<i32>(factor.width * in.w - cut.width)};
   }
   return setOutputSize(layer, size.height, size.width);
 }
@@ -223,14 +224,14 @@ Result sizeOfThirdInput(const Layer& layer) {
     i32 values;
   };
   const auto& params = layer.params<Division>();
-  const Dimensions third = layer.input(2).dims;
-  const i32 channels = quotient(params.values, third.c + (params.hasExtraChannel != 0));
+  const Sides third = sidesOf(layer.input(2));
+  const i64 channels = quotient(params.values, third.c + (params.hasExtraChannel != 0));
   return setOutput(layer, params.batch, channels, third.h, third.w);
 }
 
 Result priorBox(const Layer& layer) {
   const Dimensions in = layer.input().dims;
-  const i32 boxes = in.h * in.w * layer.params<PriorBoxParams>().boxesPerCell;
+  const i64 boxes = countOf({in.h, in.w, layer.params<PriorBoxParams>().boxesPerCell});
   setOutput(layer, 1, 2, nn::kValuesPerBox * boxes, 1);
   return boxes < 1 ? refuse(kErrArgument, "dimsize must be positive.") : kOk;
 }

@@ -23,20 +23,30 @@ Rule convolution, convolution3D, deconvolution, pooling, pooling3D;
 Rule flatten, reshape, permute, transpose, concat, concatFour, slice, stridedSlice;
 Rule depth2Space, space2Depth, space2Batch, batch2Space, softmax;
 
+// What the rules calculate with. An output's dimensions are clamped to 32 bits, and one that has
+// thereby grown too large for its place does not run.
+struct Sides {
+  i64 n, c, h, w, fifth;
+};
+inline Sides sidesOf(const VynTensor& tensor) {
+  const auto& [n, c, h, w, fifth] = tensor.dims;
+  return {n, c, h, w, fifth};
+}
+
 // Truncates toward zero; a divisor of 0 gives 0.
-constexpr i32 quotient(i64 a, i64 b) { return b == 0 ? 0 : static_cast<i32>(a / b); }
-constexpr i32 remainderOf(i32 a, i32 b) { return a - quotient(a, b) * b; }
+constexpr i64 quotient(i64 a, i64 b) { return b == 0 ? 0 : a / b; }
+constexpr i64 remainderOf(i64 a, i64 b) { return a - quotient(a, b) * b; }
 
 // The parameters of a layer that has no record of its own.
 inline i32* wordsOf(const Layer& layer) { return &layer.params<i32>(); }
 
-inline Result setOutput(const Layer& layer, i32 n, i32 c, i32 h, i32 w) {
+inline Result setOutput(const Layer& layer, i64 n, i64 c, i64 h, i64 w) {
   Dimensions& out = layer.output().dims;
-  out = {n, c, h, w, out.fifth};
+  out = {clampTo<i32>(n), clampTo<i32>(c), clampTo<i32>(h), clampTo<i32>(w), out.fifth};
   return kOk;
 }
 
-inline Result setOutputSize(const Layer& layer, i32 h, i32 w) {
+inline Result setOutputSize(const Layer& layer, i64 h, i64 w) {
   return setOutput(layer, layer.input().dims.n, layer.input().dims.c, h, w);
 }
 

@@ -12,38 +12,43 @@ constexpr char kBadPadType[] = "Invalid pad type!";
 // How a window moves along one axis. The pads are those in the op.
 struct Slide {
   Axis axis;
-  i32 reach;
-  i32 stride;
+  i64 reach;
+  i64 stride;
   i32& before;
   i32& after;
 
-  i32 positionsOn(i32 length) const {
+  i64 positionsOn(i64 length) const {
     return quotient(before + length + after - reach, stride) + 1;
   }
   // With a last window that may stick out.
-  i32 positionsOver(i32 length) const { return positionsOn(length + stride - 1); }
+  i64 positionsOver(i64 length) const { return positionsOn(length + stride - 1); }
   // What so many positions cover, without the pads.
-  i32 extentOf(i32 positions) const { return (positions - 1) * stride + reach - before - after; }
+  i64 extentOf(i64 positions) const { return (positions - 1) * stride + reach - before - after; }
 };
 
 using Slides = std::span<const Slide>;
 
-constexpr i32 reachOf(i32 kernel, i32 dilation) { return (kernel - 1) * dilation + 1; }
+constexpr i64 reachOf(i64 kernel, i32 dilation) { return (kernel - 1) * dilation + 1; }
 
-std::array<Slide, 2> slidesOf(Size reach, HeightWidth stride, nn::Pads& pads) {
-  return {{{kAxisH, reach.height, stride.height, pads.top, pads.bottom},
-           {kAxisW, reach.width, stride.width, pads.left, pads.right}}};
+std::array<Slide, 2> slidesOf(HeightWidth kernel, HeightWidth dilation, HeightWidth stride,
+                              nn::Pads& pads) {
+  return {{{kAxisH, reachOf(kernel.height, dilation.height), stride.height, pads.top, pads.bottom},
+           {kAxisW, reachOf(kernel.width, dilation.width), stride.width, pads.left, pads.right}}};
+}
+
+std::array<Slide, 2> slidesOf(FilterParams& filter) {
+  return slidesOf(filter.kernel, filter.dilation, filter.stride, filter.pads);
 }
 
 // False for an unknown type.
 bool applyPadType(PadType type, const Dimensions& in, Slides slides) {
   if (type != kPadSame && type != kPadValid) return type == kPadStored || type == kPadExplicit;
   for (const Slide& slide : slides) {
-    const i32 rest = remainderOf(in[slide.axis], slide.stride);
-    const i32 missing = slide.reach - (rest != 0 ? rest : slide.stride);
-    const i32 total = type == kPadSame ? std::max(missing, 0) : 0;
-    slide.before = total / 2;
-    slide.after = total - total / 2;
+    const i64 rest = remainderOf(in[slide.axis], slide.stride);
+    const i64 missing = slide.reach - (rest != 0 ? rest : slide.stride);
+    const i64 total = type == kPadSame ? std::max<i64>(missing, 0) : 0;
+    slide.before = clampTo<i32>(total / 2);
+    slide.after = clampTo<i32>(total - total / 2);
   }
   return true;
 }
@@ -53,7 +58,7 @@ Result convolve(const Layer& layer, PadType padType, i32 outputs, Slides slides)
   if (!applyPadType(padType, in, slides)) return refuse(kErrArgument, kBadPadType);
   setOutput(layer, in.n, outputs, in.h, in.w);
   for (const Slide& slide : slides) {
-    layer.output().dims[slide.axis] = slide.positionsOn(in[slide.axis]);
+    layer.output().dims[slide.axis] = clampTo<i32>(slide.positionsOn(in[slide.axis]));
   }
   return kOk;
 }
@@ -72,12 +77,12 @@ Result pool(const Layer& layer, const Params& params, Slides slides) {
       std::ranges::any_of(slides, [](const Slide& s) { return s.before || s.after; });
   sameFour(layer);
   for (const Slide& slide : slides) {
-    const i32 length = in[slide.axis];
-    i32 positions = roundsUp ? slide.positionsOver(length) : slide.positionsOn(length);
+    const i64 length = in[slide.axis];
+    i64 positions = roundsUp ? slide.positionsOver(length) : slide.positionsOn(length);
     if (startsInside && isPadded && (positions - 1) * slide.stride >= slide.before + length) {
       --positions;
     }
-    layer.output().dims[slide.axis] = positions;
+    layer.output().dims[slide.axis] = clampTo<i32>(positions);
   }
   if (layer.outputCount() > 1) layer.output(1).dims = layer.output().dims;
   return kOk;
@@ -87,8 +92,7 @@ Result pool(const Layer& layer, const Params& params, Slides slides) {
 
 Result convolution(const Layer& layer) {
   FilterParams& filter = layer.params<ConvolutionParams>().filter;
-  return convolve(layer, filter.padType, filter.outputs,
-                  slidesOf(filter.window().reach(), filter.stride, filter.pads));
+  return convolve(layer, filter.padType, filter.outputs, slidesOf(filter));
 }
 
 Result convolution3D(const Layer& layer) {
@@ -104,7 +108,7 @@ Result deconvolution(const Layer& layer) {
   auto& params = layer.params<DeconvolutionParams>();
   FilterParams& filter = params.filter;
   const Dimensions in = layer.input().dims;
-  const auto slides = slidesOf(filter.window().reach(), filter.stride, filter.pads);
+  const auto slides = slidesOf(filter);
   if (!applyPadType(filter.padType, in, slides)) return refuse(kErrArgument, kBadPadType);
   const auto& [rows, columns] = slides;
   const auto& [extra, more] = params.extraSize;
@@ -115,7 +119,7 @@ Result deconvolution(const Layer& layer) {
 Result pooling(const Layer& layer) {
   auto& params = layer.params<VynPoolingParams>();
   if (params.global) params.kernel = {layer.input().dims.h, layer.input().dims.w};
-  return pool(layer, params, slidesOf(params.kernel.size(), params.stride, params.pads));
+  return pool(layer, params, slidesOf(params.kernel, {1, 1}, params.stride, params.pads));
 }
 
 Result pooling3D(const Layer& layer) {
@@ -140,8 +144,9 @@ void mf_Vyn_Pooling_GetPads(VynNet* net, Offset op, i32* left, i32* right, i32* 
       (params.sizeRule != kPoolByPadType && !params.excludePads)) {
     const nn::Window window = {params.kernel.size(), params.stride.size()};
     const Size covered = window.extent(shapeOf(layer.output()).size());
-    border.right = covered.width - layer.input().dims.w - border.left;
-    border.bottom = covered.height - layer.input().dims.h - border.top;
+    const auto [width, height] = shapeOf(layer.input()).size();
+    border.right = clampTo<i32>(i64{covered.width} - width - border.left);
+    border.bottom = clampTo<i32>(i64{covered.height} - height - border.top);
     counted = params.pads;
   }
   *left = border.left;
