@@ -19,11 +19,11 @@ const struct {
   nn::Shape input;
   FilterParams filter;
 } kFilters[] = {
-    {"variant in groups",
+    {"groups",
      {4, 5, 6},
      {.groups = 2, .outputs = 6, .kernel = {3, 3}, .stride = {2, 2}, .pads = {1, 0, 1, 2}}},
-    {"depthwise variant", {3, 5, 6}, {.groups = 3, .outputs = 3, .kernel = {3, 3}}},
-    {"no variant",
+    {"depthwise", {3, 5, 6}, {.groups = 3, .outputs = 3, .kernel = {3, 3}}},
+    {"dilation",
      {4, 7, 6},
      {.groups = 2,
       .outputs = 2,
@@ -100,7 +100,11 @@ TEST(FilterLayers, Examples) {
       {"unknown activation", doubling(FusedActivation{4}), {row}, {}, kErrArgument},
       {"no groups", doubling(kFusedNone, {.groups = 0}), {row}, {}, kErrArgument},
       {"negative pad", doubling(kFusedNone, {.pads = {1, -1}}), {row}, {}, kErrArgument},
-      {"negative pad of bytes, and no positive one",
+      {"negative pad, and no positive one",
+       doubling(kFusedNone, {.pads = {.left = -1}}),
+       {row},
+       {{1, 1, 1, 2}, {-4, 2}}},
+      {"the same of bytes",
        {kConvolution,
         ConvolutionParams{.filter = {.pads = {.left = -1}}, .multiplier = 1},
         {bytes({2})}},

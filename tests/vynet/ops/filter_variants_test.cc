@@ -77,12 +77,9 @@ const Named<ByteDeconv> kByteDeconvs[] = {
 // clang-format on
 
 template <typename Filters, typename T = typename Filters::Value>
-void expectConvolution(const Named<ConvVariant<Filters>>& named, const Filters& filters,
-                       auto choose) {
+void expectConvolution(const Named<ConvVariant<Filters>>& named, const Filters& filters) {
   SCOPED_TRACE(named.name);
   const nn::Window window = named.window();
-  EXPECT_EQ(choose(window, named.depthwise() ? kDepthwise : kOneGroup), &named.variant);
-
   const OwnedTensor<T> input(kInput, randomValues<T>(kInput.count(), 1));
   const Size size = window.positionsOn(input.size());
   const OwnedTensor<T> output({3, size.height, size.width});
@@ -94,12 +91,9 @@ void expectConvolution(const Named<ConvVariant<Filters>>& named, const Filters& 
 }
 
 template <typename Filters, typename T = typename Filters::Value>
-void expectDeconvolution(const Named<DeconvVariant<Filters>>& named, const Filters& filters,
-                         auto choose) {
+void expectDeconvolution(const Named<DeconvVariant<Filters>>& named, const Filters& filters) {
   SCOPED_TRACE(named.name);
   const nn::Window window = named.window();
-  EXPECT_EQ(choose(window), &named.variant);
-
   const OwnedTensor<T> input({2, 3, 5}, randomValues<T>(30, 1));
   const Size size = kPads.inside(window.extent(input.size())).size();
   const OwnedTensor<T> output({3, size.height, size.width});
@@ -108,27 +102,20 @@ void expectDeconvolution(const Named<DeconvVariant<Filters>>& named, const Filte
   EXPECT_EQ(valuesOf(output), test::plainDeconvolution(input, filters, window, 1, output.shape()));
 }
 
-TEST(FilterVariants, FloatOnesAreChosenForAndComputeTheWindowOfTheirName) {
+TEST(FilterVariants, FloatOnesComputeTheWindowOfTheirName) {
   const auto weights = randomValues<float>(kEnoughWeights, 2);
   const float bias[] = {1, -2, 3};
   const nn::FloatFilters filters{weights.data(), bias};
-  for (const auto& named : kFloatConvs) expectConvolution(named, filters, chooseFloatConv);
-  for (const auto& named : kFloatDeconvs) expectDeconvolution(named, filters, chooseFloatDeconv);
+  for (const auto& named : kFloatConvs) expectConvolution(named, filters);
+  for (const auto& named : kFloatDeconvs) expectDeconvolution(named, filters);
 }
 
-TEST(FilterVariants, ByteOnesAreChosenForAndComputeTheWindowOfTheirName) {
+TEST(FilterVariants, ByteOnesComputeTheWindowOfTheirName) {
   const auto weights = randomValues<u8>(kEnoughWeights, 2);
   const i32 bias[] = {1000, -2000, 3000};
   const nn::ByteFilters filters{weights.data(), bias, 120, 130, 128, {1, 10}};
-  for (const auto& named : kByteConvs) expectConvolution(named, filters, chooseByteConv);
-  for (const auto& named : kByteDeconvs) expectDeconvolution(named, filters, chooseByteDeconv);
-}
-
-TEST(FilterVariants, NearMissesHaveNone) {
-  EXPECT_EQ(chooseFloatConv({{3, 3}, {1, 1}, {2, 2}}, kDepthwise), nullptr);
-  EXPECT_EQ(chooseFloatConv({{3, 3}, {1, 2}}, kOneGroup), nullptr);
-  EXPECT_EQ(chooseByteConv({{5, 5}}, kDepthwise), nullptr);
-  EXPECT_EQ(chooseByteDeconv({{8, 8}, {8, 8}}), nullptr);
+  for (const auto& named : kByteConvs) expectConvolution(named, filters);
+  for (const auto& named : kByteDeconvs) expectDeconvolution(named, filters);
 }
 
 }  // namespace

@@ -23,8 +23,9 @@ Result deconvolveChecked(const FilterCall<Filters>& call, const nn::Window& wind
     return report(kErrArgument, origin, "InCh/group: %d, OutCh/group: %d",
                   remainder(call.input.channels), remainder(call.output.channels));
   }
-  const nn::Shape full = fullResultOf(window, call.input.size(), call.output.channels);
-  if (!window.isWellFormed() || !nn::isCutOf(full, window.pads, call.output.shape())) {
+  const Size full = window.extent(call.input.size());
+  if (!window.isWellFormed() || !nn::isCutOf({call.output.channels, full.height, full.width},
+                                             window.pads, call.output.shape())) {
     return report(kErrArgument, origin, "Error: mf_Vyn_CutBorder3D_C_%s in DeConv_C_%s.", kind,
                   kind);
   }

@@ -1,4 +1,4 @@
-// The routines for layers that have no variant. Unlike those, they check that the sizes fit.
+// Convolution and deconvolution with any window. They check that the sizes fit.
 #pragma once
 
 #include "vynet/ops/filters/borders.h"
@@ -22,11 +22,5 @@ Result mf_Vyn_DeConv_C_FL(nn::ConstTensor<float> input, nn::Tensor<float> output
                           const nn::Window& window, int groups, const nn::FloatFilters& filters);
 Result mf_Vyn_DeConv_C_Qua(nn::ConstTensor<u8> input, nn::Tensor<u8> output,
                            const nn::Window& window, int groups, const nn::ByteFilters& filters);
-
-// What a deconvolution gives before the pads are cut off.
-inline nn::Shape fullResultOf(const nn::Window& window, Size input, int channels) {
-  const Size size = window.extent(input);
-  return {channels, size.height, size.width};
-}
 
 }  // namespace lowlux::vynet

@@ -36,18 +36,6 @@ Result checkBorder(const nn::Pads& pads, BorderType padType) {
   return kOk;
 }
 
-Result checkCut(nn::Shape bordered, const nn::Pads& pads, nn::Shape inner) {
-  const char* routine = "mf_Vyn_CutBorder3D_Neon_FL";
-  if (bordered.channels != inner.channels) {
-    return report(kErrArgument, routine, "[ERROR] Channel num not match %d %d", inner.channels,
-                  bordered.channels);
-  }
-  if (nn::isCutOf(bordered, pads, inner)) return kOk;
-  return report(kErrArgument, routine, "[ERROR] Pad error %d %d %d %d, %d %d %d %d", inner.height,
-                bordered.height, pads.top, pads.bottom, inner.width, bordered.width, pads.left,
-                pads.right);
-}
-
 Result mf_Vyn_MakeBorder3D_C_FL(nn::ConstTensor<float> input, float* output, const nn::Pads& pads,
                                 BorderType padType, float padValue) {
   if (const Result result = checkBorder(pads, padType); result != kOk) return result;
@@ -77,8 +65,14 @@ Result mf_Vyn_MakeBorder3D_neon_qua(const VynMakeBorderArgsU8* args) {
 }
 
 Result mf_Vyn_CutBorder3D_Neon_FL(const VynCutBorderArgs* args) {
-  const Result result = checkCut(args->input.shape(), args->pads, args->output.shape());
-  return result != kOk ? result : cut(*args);
+  const auto& [input, output, pads] = *args;
+  if (input.channels != output.channels) {
+    return report(kErrArgument, __func__, "[ERROR] Channel num not match %d %d", output.channels,
+                  input.channels);
+  }
+  return report(cut(*args), __func__, "[ERROR] Pad error %d %d %d %d, %d %d %d %d", output.height,
+                input.height, pads.top, pads.bottom, output.width, input.width, pads.left,
+                pads.right);
 }
 
 Result mf_Vyn_CutBorder3D_Neon_Quant(const VynCutBorderArgsU8* args) { return cut(*args); }

@@ -61,8 +61,7 @@ Result mf_Vyn_CutBorder3D_C_FL(nn::ConstTensor<float> input, nn::Tensor<float> o
 Result mf_Vyn_CutBorder3D_C_Qua(nn::ConstTensor<u8> input, nn::Tensor<u8> output,
                                 const nn::Pads& pads);
 
-// The checks of mf_Vyn_MakeBorder3D_C_FL and mf_Vyn_CutBorder3D_Neon_FL with their messages.
+// The checks of mf_Vyn_MakeBorder3D_C_FL, with its messages.
 Result checkBorder(const nn::Pads& pads, BorderType padType);
-Result checkCut(nn::Shape bordered, const nn::Pads& pads, nn::Shape inner);
 
 }  // namespace lowlux::vynet

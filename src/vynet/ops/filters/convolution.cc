@@ -15,9 +15,6 @@ namespace {
 constexpr const char* kFloatPath = "mf_Vyn_Conv_FLOAT_OpEnv_KnlSlide";
 constexpr const char* kBytePath = "mf_Vyn_Conv_Quant_OpEnv_KnlSlide";
 
-// From this size on, a kernel that covers the input is a dot product.
-constexpr int kSmallestFullKernel = 8;
-
 // Pads count only if one of them is positive.
 nn::Window windowOf(const FilterParams& params) {
   nn::Window window = params.window();
@@ -36,58 +33,40 @@ Result checkLayer(const FilterCall<Filters>& call, const FilterParams& params, c
   return kOk;
 }
 
-template <typename Filters>
-Grouping groupingOf(const FilterCall<Filters>& call, const FilterParams& params) {
-  return call.isDepthwise(params.groups) ? kDepthwise : kOneGroup;
+// A large kernel that covers the input is a dot product, which adds in another order. Only the
+// plain 9 x 9 counts as a convolution there too, unless it is depthwise.
+bool isDotProduct(const VynConvArgs& call, const FilterParams& params) {
+  constexpr Size kSmallest = {8, 8};
+  const nn::Window window = params.window();
+  return covers(window.kernel, kSmallest) && window.kernel == call.input.size() &&
+         call.output.size() == Size{1, 1} && !window.pads.anyPositive() &&
+         (call.isDepthwise(params.groups) || !mf_Vyn_Conv9x9s1_Neon_FL.shape.serves(window));
 }
 
-template <typename Filters>
-void runVariant(const ConvVariant<Filters>& variant, const FilterCall<Filters>& call, int groups) {
-  runGroups(variant, call, variant.grouping == kDepthwise ? 1 : groups);
-}
-
-bool isFullSize(const VynConvArgs& call, Size kernel) {
-  return std::min(kernel.width, kernel.height) >= kSmallestFullKernel &&
-         call.input.size() == kernel && call.output.size() == Size{1, 1} &&
-         !call.pads.anyPositive();
-}
-
-Result convolveWithoutVariant(const VynConvArgs& call, const FilterParams& params) {
-  const Size kernel = params.kernel.size();
-  const bool fullSize = isFullSize(call, kernel);
-  if (fullSize && call.isDepthwise(params.groups)) return mf_Vyn_Conv_Full_Neon_FL(&call, kernel);
-  for (int g = 0; g < params.groups; ++g) {
-    const VynConvArgs group = call.group(g, params.groups, kernel);
-    if (fullSize) {
-      mf_Vyn_InnerProduct_Neon_FL(&group);
-      continue;
-    }
-    const Result result = mf_Vyn_Conv_C_FL(group.input, group.output, group.filters,
-                                           params.window(), kBorderConstant, 0);
-    if (result != kOk) return report(result, kFloatPath, "Error: mf_Vyn_Conv_C_FL in Conv.");
+Result multiplyWholePlanes(const VynConvArgs& call, int groups, Size kernel) {
+  if (call.isDepthwise(groups)) return mf_Vyn_Conv_Full_Neon_FL(&call, kernel);
+  for (int g = 0; g < groups; ++g) {
+    const VynConvArgs group = call.group(g, groups, kernel);
+    mf_Vyn_InnerProduct_Neon_FL(&group);
   }
   return kOk;
 }
 
 Result convolveFloats(const VynConvArgs& call, const FilterParams& params) {
-  if (call.pads.anyNegative()) {
+  const nn::Window window = windowOf(params);
+  if (window.pads.anyNegative()) {
     return report(kErrArgument, kFloatPath, "[ERROR] mf_Vyn_MakeBorder3D_Neon_FL");
   }
-  if (checkLayer(call, params, kFloatPath) != kOk) return kErrArgument;
-  const FloatConv* variant = chooseFloatConv(params.window(), groupingOf(call, params));
-  if (!variant) return convolveWithoutVariant(call, params);
-  runVariant(*variant, call, params.groups);
+  if (const Result result = checkLayer(call, params, kFloatPath)) return result;
+  if (isDotProduct(call, params)) return multiplyWholePlanes(call, params.groups, window.kernel);
+  nn::convolve(call.input, call.filters, window, params.groups, {}, call.output);
   return kOk;
 }
 
-Result convolveBytes(const VynConvArgsU8& call, const FilterParams& params) {
-  if (checkLayer(call, params, kBytePath) != kOk) return kErrArgument;
-  if (const ByteConv* variant = chooseByteConv(params.window(), groupingOf(call, params))) {
-    runVariant(*variant, call, params.groups);
-  } else {
-    nn::convolve(call.input, call.filters, windowOf(params), params.groups,
-                 {Border::kConstant, call.padValue}, call.output);
-  }
+Result convolveBytes(const VynConvArgsU8& call, const FilterParams& params, u8 padValue) {
+  if (const Result result = checkLayer(call, params, kBytePath)) return result;
+  nn::convolve(call.input, call.filters, windowOf(params), params.groups,
+               {Border::kConstant, padValue}, call.output);
   return kOk;
 }
 
@@ -127,8 +106,9 @@ Result mf_Vyn_Conv_FLOAT_OpEnv_KnlSlide(const Layer& layer) {
     return result;
   }
   return runBatch<float>(layer, [&](auto input, auto output) {
-    const VynConvArgs call{input, output, filters, windowOf(params.filter).pads};
-    if (const Result result = convolveFloats(call, params.filter)) return result;
+    if (const Result result = convolveFloats({input, output, filters}, params.filter)) {
+      return result;
+    }
     return applyFusedActivation(params.activation, layer.slopes(), output, kFloatPath,
                                 {"convolution"});
   });
@@ -143,8 +123,7 @@ Result mf_Vyn_Conv_Quant_OpEnv_KnlSlide(const Layer& layer) {
   // A model's biases already allow for the input's zero point, which is left to fill the border.
   const u8 padValue = std::exchange(filters.inputZero, 0);
   return runBatch<u8>(layer, [&](auto input, auto output) {
-    return convolveBytes({input, output, filters, windowOf(params.filter).pads, padValue},
-                         params.filter);
+    return convolveBytes({input, output, filters}, params.filter, padValue);
   });
 }
 

@@ -1,6 +1,6 @@
 // The convolution and the deconvolution for the common windows, each under a name. A name is called
-// like a function, with the record of one group, or of all channels if it is depthwise.
-// All names share the one loop of nn/weighted/; a name only fixes its window.
+// like a function, with the record of one group, or of all channels if it is depthwise. It only
+// fixes the window for the one loop of nn/weighted/, so the layers' kernels need none of them.
 #pragma once
 
 #include "nn/weighted/convolution.h"
@@ -25,7 +25,6 @@ struct ConvVariant {
 
 template <typename Filters>
 struct DeconvVariant {
-  static constexpr Grouping grouping = kOneGroup;
   nn::KernelShape shape;
 
   void operator()(const FilterCall<Filters>* call) const {
@@ -110,20 +109,5 @@ inline constexpr ByteDeconv mf_Vyn_DeConv3x3s2_Neon_Quant{{3, 3, 2}};
 inline constexpr ByteDeconv mf_Vyn_DeConv4x4s1_Neon_Quant{{4, 4, 1}};
 inline constexpr ByteDeconv mf_Vyn_DeConv4x4s2_Neon_Quant{{4, 4, 2}};
 inline constexpr ByteDeconv mf_Vyn_DeConv4x4s4_Neon_Quant{{4, 4, 4}};
-
-// The variant for a layer, or null.
-const FloatConv* chooseFloatConv(const nn::Window& window, Grouping grouping);
-const ByteConv* chooseByteConv(const nn::Window& window, Grouping grouping);
-const FloatDeconv* chooseFloatDeconv(const nn::Window& window);
-const ByteDeconv* chooseByteDeconv(const nn::Window& window);
-
-// Runs a layer through its variant, one group after the other.
-template <typename Variant, typename Filters>
-void runGroups(const Variant& variant, const FilterCall<Filters>& layer, int groups) {
-  for (int g = 0; g < groups; ++g) {
-    const FilterCall<Filters> call = layer.group(g, groups, variant.shape.window().kernel);
-    variant(&call);
-  }
-}
 
 }  // namespace lowlux::vynet
