@@ -6,7 +6,7 @@
 #include <string>
 
 #include "vynet/fingerprint.h"
-#include "vynet/neon_backend.h"
+#include "vynet/ops/kernel_factory.h"
 #include "vynet/runtime/memory/arena.h"
 #include "vynet/runtime/memory/planner.h"
 #include "vynet/runtime/passes.h"

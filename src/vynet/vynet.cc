@@ -2,19 +2,18 @@
 
 #include <cstring>
 
-#include "vynet/neon_backend.h"
+#include "vynet/ops/kernel_factory.h"
+#include "vynet/runtime/memory/aligned_heap.h"
 #include "vynet/runtime/memory/arena.h"
 #include "vynet/runtime/memory/planner.h"
+#include "vynet/runtime/passes.h"
+#include "vynet/runtime/ports.h"
 
 namespace lowlux::vynet {
 namespace {
 
 // This backend is not part of the library, but its images have their workspace checked and cleared.
 constexpr u32 kClearingBackendKey = 3;
-
-const VynNetInterface* findBackend(u32 key) {
-  return key == kNeonBackendKey ? &kNeonNetInterface : nullptr;
-}
 
 template <typename Header>
 Header headerOf(const void* block) {
@@ -56,25 +55,43 @@ Result attachWorkspace(VynNet* net, void* workspace, u32 size) {
   return kOk;
 }
 
-// Stands in for the backend of a null or released net.
-template <typename Return, int kValue, typename... Arguments>
-Return just(Arguments...) {
-  return static_cast<Return>(kValue);
-}
-constexpr VynNetInterface::Ports kNoPorts = {just<void, 0>, just<void, 0>, just<void, 0>,
-                                             just<void, 0>, just<void, 0>, just<float, 1>,
-                                             just<u32, 0>,  just<int, 0>};
-constexpr VynNetInterface kUnbound = {.init = nullptr,
-                                      .initOwnWorkspace = nullptr,
-                                      .forward = just<Result, kErrArgument>,
-                                      .release = just<Result, kErrArgument>,
-                                      .reserved = just<Result, kErrArgument>,
-                                      .getProperty = nullptr,
-                                      .inputs = kNoPorts,
-                                      .outputs = kNoPorts};
+// From the binding to the release.
+bool isBound(const VynNet* net) { return net && net->device; }
 
-const VynNetInterface& backendOf(const VynNet* net) {
-  return net && net->netInterface ? *net->netInterface : kUnbound;
+u64 neededWorkspace(VynNet* net) {
+  return std::max<u64>(net->workspaceSize, plannedWorkspaceSize(net));
+}
+
+Result takeOwnWorkspace(VynNet* net) {
+  net->workspaceBase = 0;
+  net->flags &= ~kOwnsWorkspace;
+  if (const u64 size = neededWorkspace(net)) {
+    void* workspace = mf_Vyn_FastMalloc_Align16Byte(size);
+    if (!workspace) return kErrMemory;
+    net->workspaceBase = reinterpret_cast<std::uintptr_t>(workspace) - kBaseLead;
+    net->flags |= kOwnsWorkspace;
+  }
+  return kOk;
+}
+
+Result bind(VynNet* net) {
+  net->device = &kNeonDevice;
+  return mf_Vyn_NetBind(net);
+}
+
+enum class Side { kInput, kOutput };
+
+// The op behind an input or an output. Without one it is 0, and the functions for it do nothing or
+// give a neutral value.
+Offset portOf(VynNet* net, Side side, u32 index) {
+  if (!isBound(net)) return 0;
+  return side == Side::kInput ? mf_Vyn_GetInputOp(net, index) : mf_Vyn_GetOutputOp(net, index);
+}
+
+// The tensor that feeds an output, or null.
+const VynTensor* outputTensorOf(VynNet* net, u32 index) {
+  const Offset op = portOf(net, Side::kOutput, index);
+  return op && Layer(net, op).inputCount() > 0 ? &Layer(net, op).input() : nullptr;
 }
 
 }  // namespace
@@ -85,8 +102,9 @@ u32 mf_Vyn_GetSize(const void* image, u32 code) {
   if (code == kImageSize) return header.imageSize;
   if (code == kWeightsSize) return header.weightsSize;
   if (code == kWorkspaceSize) return header.workspaceSize;
-  const VynNetInterface* backend = findBackend(header.backendKey);
-  return backend ? backend->getProperty(&header, code) : 0;
+  if (header.backendKey != kNeonBackendKey) return 0;
+  if (code == kBackendWorkspaceSize) return header.workspaceSize;
+  return code == kBackendFeature1 || code == kBackendFeature2 || code == kBackendFeature4;
 }
 
 void mf_Vyn_GetVersion(Version* version) {
@@ -109,8 +127,12 @@ Result mf_Vyn_Init(VynNet** handle, void* image, u32 imageSize, const void* weig
   if (const Result result = attachWorkspace(net, workspace, workspaceSize)) return result;
   attachWeights(net, weights);
   *handle = net;
-  const VynNetInterface* backend = findBackend(net->backendKey);
-  return backend ? backend->init(net, handle, workspace) : kErrNoBackend;
+  if (net->backendKey != kNeonBackendKey) return kErrNoBackend;
+  if (!workspace && neededWorkspace(net) != 0) {
+    *handle = nullptr;
+    return kErrArgument;
+  }
+  return bind(net);
 }
 
 Result mf_Vyn_InitOwnWorkspace(VynNet** handle, void* image, u32 imageSize, const void* weights,
@@ -119,74 +141,93 @@ Result mf_Vyn_InitOwnWorkspace(VynNet** handle, void* image, u32 imageSize, cons
   if (const Result result = checkModel(handle, net, imageSize, weights, weightsSize)) return result;
   attachWeights(net, weights);
   *handle = net;
-  const VynNetInterface* backend = findBackend(net->backendKey);
-  return backend ? backend->initOwnWorkspace(net) : kErrNoBackend;
+  if (net->backendKey != kNeonBackendKey) return kErrNoBackend;
+  if (const Result result = takeOwnWorkspace(net)) return result;
+  return bind(net);
 }
 
 Result mf_Vyn_Forward(VynNet* net, void* externalData) {
-  return backendOf(net).forward(net, externalData);
+  return isBound(net) ? mf_Vyn_NetForward(net, externalData) : kErrArgument;
 }
 
-Result mf_Vyn_Release(VynNet* net) { return backendOf(net).release(net); }
+Result mf_Vyn_Release(VynNet* net) {
+  if (!isBound(net)) return kErrArgument;
+  const Result result = mf_Vyn_NetUnbind(net);
+  if (net->flags & kOwnsWorkspace) {
+    mf_Vyn_FastFree_Align16Byte(reinterpret_cast<void*>(net->workspaceBase + kBaseLead));
+    net->flags &= ~kOwnsWorkspace;
+    net->workspaceBase = 0;
+  }
+  net->device = nullptr;
+  return result;
+}
 
-Result mf_Vyn_Reserved17(VynNet* net, void* argument) {
-  return backendOf(net).reserved(net, argument);
+Result mf_Vyn_Reserved17(VynNet* net, void* /*argument*/) {
+  return isBound(net) ? kErrUnsupported : kErrArgument;
 }
 
 void mf_Vyn_SetInputBuffer(VynNet* net, u32 index, const void* data) {
-  backendOf(net).inputs.setBuffer(net, index, const_cast<void*>(data));
+  mf_Vyn_NetSetInputBuffer(net, portOf(net, Side::kInput, index), const_cast<void*>(data));
 }
 void mf_Vyn_SetInputShape(VynNet* net, u32 index, const i32* dims) {
-  backendOf(net).inputs.setShape(net, index, dims);
+  mf_Vyn_NetSetInputShape(net, portOf(net, Side::kInput, index), dims);
 }
 void mf_Vyn_SetInputAlign(VynNet* net, u32 index, const i32* alignment) {
-  backendOf(net).inputs.setAlign(net, index, alignment);
+  mf_Vyn_NetSetInputAlign(net, portOf(net, Side::kInput, index), alignment);
 }
 void mf_Vyn_SetInputDataType(VynNet* net, u32 index, DataType type) {
-  backendOf(net).inputs.setDataType(net, index, type);
+  mf_Vyn_NetSetInputDataType(net, portOf(net, Side::kInput, index), type);
 }
 void mf_Vyn_SetInputLayout(VynNet* net, u32 index, Layout layout) {
-  backendOf(net).inputs.setLayout(net, index, layout);
+  mf_Vyn_NetSetInputLayout(net, portOf(net, Side::kInput, index), layout);
 }
+
 float mf_Vyn_GetInputScale(VynNet* net, u32 index) {
-  return backendOf(net).inputs.getScale(net, index);
+  const Offset op = portOf(net, Side::kInput, index);
+  return op ? Layer(net, op).params<InputParams>().scale : 1;
 }
 u32 mf_Vyn_GetInputZeroPoint(VynNet* net, u32 index) {
-  return backendOf(net).inputs.getZeroPoint(net, index);
+  const Offset op = portOf(net, Side::kInput, index);
+  return op ? Layer(net, op).params<InputParams>().zeroPoint : 0;
 }
 int mf_Vyn_GetInputShape(VynNet* net, u32 index, i32* dims, int capacity) {
-  return backendOf(net).inputs.getShape(net, index, dims, capacity);
+  return mf_Vyn_NetGetInputShape(net, portOf(net, Side::kInput, index), dims, capacity);
 }
 
 void mf_Vyn_SetOutputBuffer(VynNet* net, u32 index, void* data) {
-  backendOf(net).outputs.setBuffer(net, index, data);
+  mf_Vyn_NetSetOutputBuffer(net, portOf(net, Side::kOutput, index), data);
 }
 void mf_Vyn_SetOutputShape(VynNet* net, u32 index, const i32* dims) {
-  backendOf(net).outputs.setShape(net, index, dims);
+  mf_Vyn_NetSetOutputShape(net, portOf(net, Side::kOutput, index), dims);
 }
 void mf_Vyn_SetOutputAlign(VynNet* net, u32 index, const i32* alignment) {
-  backendOf(net).outputs.setAlign(net, index, alignment);
+  mf_Vyn_NetSetOutputAlign(net, portOf(net, Side::kOutput, index), alignment);
 }
 void mf_Vyn_SetOutputDataType(VynNet* net, u32 index, DataType type) {
-  backendOf(net).outputs.setDataType(net, index, type);
+  mf_Vyn_NetSetOutputDataType(net, portOf(net, Side::kOutput, index), type);
 }
 void mf_Vyn_SetOutputLayout(VynNet* net, u32 index, Layout layout) {
-  backendOf(net).outputs.setLayout(net, index, layout);
+  mf_Vyn_NetSetOutputLayout(net, portOf(net, Side::kOutput, index), layout);
 }
+
 float mf_Vyn_GetOutputScale(VynNet* net, u32 index) {
-  return backendOf(net).outputs.getScale(net, index);
+  const VynTensor* written = outputTensorOf(net, index);
+  return written ? written->scale : 1;
 }
 u32 mf_Vyn_GetOutputZeroPoint(VynNet* net, u32 index) {
-  return backendOf(net).outputs.getZeroPoint(net, index);
+  const VynTensor* written = outputTensorOf(net, index);
+  return written ? written->zeroPoint : 0;
 }
 int mf_Vyn_GetOutputShape(VynNet* net, u32 index, i32* dims, int capacity) {
-  return backendOf(net).outputs.getShape(net, index, dims, capacity);
+  const Offset op = portOf(net, Side::kOutput, index);
+  if (op != 0) mf_Vyn_NetPrepare(net);
+  return mf_Vyn_NetGetOutputShape(net, op, dims, capacity);
 }
 
 Result mf_Vyn_DeviceCreate(const VynDevice** device, u32 backendKey) {
   if (!device) return kErrArgument;
   if (backendKey != kNeonBackendKey) return kErrMemory;
-  *device = kNeonDeviceInterface.getDevice();
+  *device = &kNeonDevice;
   return kOk;
 }
 

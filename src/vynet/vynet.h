@@ -14,12 +14,24 @@
 // tools/model_builder.h makes the models. The road from a call to the arithmetic:
 //
 //   runtime/image_format.h  what a model is; read this first
-//   vynet.cc                checks the model, and hands each call to neon_backend.cc
-//   runtime/passes.cc       binds the net, infers its shapes, and runs it layer by layer
+//   vynet.cc                checks and binds the model, and finds its inputs and outputs
+//   runtime/passes.cc       places the tensors, infers their shapes, and runs layer by layer
 //   runtime/shapes/         each layer's output shape, by the table in runtime/layer_classes.cc
 //   runtime/memory/         the free space of the image, and the tensors' places in the workspace
 //   ops/                    each layer's kernel, by the table in ops/kernel_factory.cc. A kernel
 //                           checks its tensors and leaves most of the arithmetic to nn/.
+//
+// Of the 43 kernels the face networks need eight: Input, Convolution, Pooling, Eltwise, UpSample,
+// InnerProduct, Softmax and Output. To add a layer:
+//
+//   1. its parameters        a record in runtime/layer_records.h
+//   2. its output's shape    a rule in runtime/shapes/, and a row in runtime/layer_classes.cc
+//   3. its kernel            a function in ops/, and a row in ops/kernel_factory.cc
+//   4. the ids of both rows  in the registry of runtime/objects.cc
+//   5. a word for it         in tools/layer_list.cc, so that a model can have it
+//   6. a case for it         in the tables of tests/vynet/ops/
+//
+// Layers with a row in layer_classes.cc and none in kernel_factory.cc lack only what follows 2.
 //
 // Names: an Op is a layer and its OpEnv the kernel object; FL works on floats, Qua, Quant and U8 on
 // bytes. Neon names the backend, whose kernels are plain C++.
@@ -36,7 +48,7 @@ enum SizeCode : u32 {
   kImageSize = 1,
   kWeightsSize = 2,
   kWorkspaceSize = 3,
-  // Answered by the image's backend.
+  // 0 for an image of another backend.
   kBackendWorkspaceSize = 0x40000001,
   kBackendFeature1 = 0x80000001,
   kBackendFeature2 = 0x80000002,
@@ -61,7 +73,7 @@ Result mf_Vyn_InitOwnWorkspace(VynNet** handle, void* image, u32 imageSize, cons
 // larger than the model's own.
 Result mf_Vyn_Forward(VynNet* net, void* externalData);
 Result mf_Vyn_Release(VynNet* net);
-// No backend supports it.
+// Not supported.
 Result mf_Vyn_Reserved17(VynNet* net, void* argument);
 
 // Buffers start as packed planar floats of the model's shapes. A shape is N, C, H, W and a fifth
@@ -88,7 +100,7 @@ u32 mf_Vyn_GetOutputZeroPoint(VynNet* net, u32 index);
 int mf_Vyn_GetInputShape(VynNet* net, u32 index, i32* dims, int capacity);
 int mf_Vyn_GetOutputShape(VynNet* net, u32 index, i32* dims, int capacity);
 
-// The device of a backend; kErrMemory if the key has none.
+// The device of a backend key; kErrMemory if there is none.
 Result mf_Vyn_DeviceCreate(const VynDevice** device, u32 backendKey);
 
 }  // namespace lowlux::vynet

@@ -8,7 +8,7 @@
 
 #include "layer_list.h"
 #include "vynet/bound_net.h"
-#include "vynet/runtime/backend.h"
+#include "vynet/runtime/device.h"
 #include "vynet/runtime/memory/arena.h"
 #include "vynet/runtime/memory/planner.h"
 #include "vynet/runtime/passes.h"

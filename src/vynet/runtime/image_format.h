@@ -137,13 +137,12 @@ enum NetFlag : u32 {
 };
 
 struct VynDevice;
-struct VynNetInterface;
 
 // The header of an image. Pointers and bases are 0 until it is bound.
 struct VynNet {
   u32 imageSize = 0;
   u32 freeSlotCount = 0;
-  const VynNetInterface* netInterface = nullptr;
+  u64 reserved0 = 0;
   Version version;
   u64 pairingId = 0;  // the same in the weights that were made with this image
   Offset arenaStart = 0;
@@ -162,7 +161,7 @@ struct VynNet {
   Offset planner = 0;
   u32 flags = 0;
   void* externalData = nullptr;
-  u32 reserved = 0;
+  u32 reserved1 = 0;
   VynList parameterKeys;    // ascending
   VynList parameterValues;  // where in the image the value of each key lies
   Offset reservation = 0;   // the range of the workspace that the planner holds

@@ -18,8 +18,7 @@ inline int valueSizeOf(const VynTensor& tensor) {
 
 class Layer {
  public:
-  Layer(VynNet* net, Offset op) : Layer(net, objectAt<VynOp>(net, op).opEnv, op) {}
-  Layer(VynNet* net, Offset opEnv, Offset op) : net_(net), opEnv_(opEnv), op_(op) {}
+  Layer(VynNet* net, Offset op) : net_(net), op_(op) {}
 
   VynNet* net() const { return net_; }
   Offset opOffset() const { return op_; }
@@ -30,7 +29,7 @@ class Layer {
   }
   template <typename OpEnv>
   OpEnv& opEnv() const {
-    return objectAt<OpEnv>(net_, opEnv_);
+    return objectAt<OpEnv>(net_, op().opEnv);
   }
 
   int inputCount() const { return static_cast<int>(op().inputs.count); }
@@ -66,7 +65,6 @@ class Layer {
   }
 
   VynNet* net_;
-  Offset opEnv_;
   Offset op_;
 };
 

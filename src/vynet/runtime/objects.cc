@@ -4,7 +4,7 @@
 #include <iterator>
 #include <new>
 
-#include "vynet/runtime/backend.h"
+#include "vynet/runtime/device.h"
 #include "vynet/runtime/layer_classes.h"
 #include "vynet/runtime/memory/arena.h"
 #include "vynet/runtime/memory/lists.h"

@@ -4,7 +4,7 @@
 #include <exception>
 
 #include "base/log.h"
-#include "vynet/runtime/backend.h"
+#include "vynet/runtime/device.h"
 #include "vynet/runtime/layer_classes.h"
 #include "vynet/runtime/memory/planner.h"
 
@@ -27,27 +27,8 @@ Result forEachOp(VynNet* net, Visit visit) {
   return kOk;
 }
 
-template <typename Visit>
-Result forEachBlob(VynNet* net, Visit visit) {
-  return forEachOp(net, [&](const Layer& layer) {
-    for (const Offset blob : elementsOf(net, layer.op().blobs)) {
-      if (const Result result = visit(blob)) return result;
-    }
-    return kOk;
-  });
-}
-
 const VynOpEnvClass* kernelOf(const Layer& layer) {
   return classOf<VynOpEnvClass>(layer.net(), layer.op().opEnv);
-}
-
-Result bindKernel(const Layer& layer) {
-  const VynOpEnvClass* kernel = kernelOf(layer);
-  if (!kernel) return kErrArgument;
-  const Offset base = objectAt<VynMemPlanner>(layer.net(), layer.net()->planner).base;
-  Offset* words = &layer.opEnv<Offset>();
-  for (int i = 1; i <= kernel->scratchOffsets; ++i) words[i] += base;
-  return kOk;
 }
 
 i64 plannedSizeOf(VynTensor tensor) {
@@ -113,13 +94,16 @@ bool tensorsFitPlan(const Layer& layer) {
   return fit;
 }
 
-Result runKernel(const Layer& layer) {
+Result checkTensors(const Layer& layer) {
   const VynOpEnvClass* kernel = kernelOf(layer);
   if (!kernel || !canRun(layer, kernel->needs)) return kErrArgument;
-  if (!tensorsFitPlan(layer)) return kErrMismatch;
+  return tensorsFitPlan(layer) ? kOk : kErrMismatch;
+}
+
+Result runKernel(const Layer& layer) {
   if (hasNothingToWrite(layer)) return kOk;
   try {
-    return kernel->forward(layer);
+    return kernelOf(layer)->forward(layer);
   } catch (const std::exception&) {  // there is no memory, or could not be any
     return kErrMemory;
   }
@@ -185,19 +169,6 @@ bool replace(void* stored, const void* value, DataType type) {
 
 }  // namespace
 
-Result mf_Vyn_NetAllocBlobs(VynNet* net) {
-  return forEachBlob(net, [net](Offset blob) {
-    return net->device->interface->allocBlob(net->device, net, blob);
-  });
-}
-
-Result mf_Vyn_NetFreeBlobs(VynNet* net) {
-  return forEachBlob(net, [net](Offset blob) {
-    net->device->interface->freeBlob(net->device, net, blob);
-    return kOk;
-  });
-}
-
 Result mf_Vyn_NetBind(VynNet* net) {
   if (net->planner == 0) return kOk;
   // A second range, beside that of an earlier attempt, would lie beyond the workspace.
@@ -212,10 +183,11 @@ Result mf_Vyn_NetBind(VynNet* net) {
       return kErrMismatch;
     }
   }
-  return forEachOp(net, bindKernel);
+  return forEachOp(net, [](const Layer& layer) { return kernelOf(layer) ? kOk : kErrArgument; });
 }
 
 Result mf_Vyn_NetUnbind(VynNet* net) {
+  net->flags |= kShapesChanged;
   if (net->planner == 0) return kOk;
   for (const Offset tensor : elementsOf(net, net->tensors)) {
     mf_Vyn_MemPlanner_ClearTensor(net, net->planner, tensor);
@@ -235,6 +207,7 @@ Result mf_Vyn_NetPrepare(VynNet* net) {
   net->flags = (net->flags & ~kAnyChange) | kShapesChanged;
   if (!inputsFitPlan(net)) return kErrMismatch;
   if (const Result result = mf_Vyn_NetInferShapes(net)) return result;
+  if (const Result result = forEachOp(net, checkTensors)) return result;
   net->flags &= ~kShapesChanged;
   return kOk;
 }
@@ -246,6 +219,10 @@ Result mf_Vyn_NetForwardResumable(VynNet* net, void* externalData, VynProgress* 
   if (!progress) callback = nullptr;
   if (record.state >= VynProgress::kFinished) return kOk;
   if (record.state == VynProgress::kRunning) {
+    // On with the shapes that the run began with, but not with any that were refused meanwhile.
+    if (net->flags & kShapesChanged) {
+      if (const Result result = mf_Vyn_NetPrepare(net)) return result;
+    }
     return runFrom(net, record.list, record.op, record, callback);
   }
   if (const Result result = startRun(net, externalData)) return result;

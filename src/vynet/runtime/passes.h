@@ -7,10 +7,6 @@
 
 namespace lowlux::vynet {
 
-// Offer every blob to the net's device.
-Result mf_Vyn_NetAllocBlobs(VynNet* net);
-Result mf_Vyn_NetFreeBlobs(VynNet* net);
-
 // Gives the tensors their places. kErrMismatch if one does not lie in the planned range;
 // kErrArgument if an op has no kernel object of a known class, but it may be called again once they
 // have been generated.

@@ -3,7 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "vynet/bound_net.h"
-#include "vynet/runtime/backend.h"
+#include "vynet/runtime/device.h"
 #include "vynet/runtime/memory/arena.h"
 #include "vynet/runtime/memory/planner.h"
 #include "vynet/runtime/passes.h"
@@ -155,7 +155,6 @@ TEST(Planner, ReservesItsRangeAndGivesItBack) {
     const auto start = reinterpret_cast<const u8*>(net->workspaceBase + kBaseLead);
     EXPECT_EQ(bound.layer().input().data, start + lead);
     EXPECT_EQ(bound.layer().output().data, start + lead + 64);
-    EXPECT_EQ((&bound.layer().opEnv<Offset>())[1], lead);
 
     mf_Vyn_NetUnbind(net);
     mf_Vyn_NetUnbind(net);

@@ -16,11 +16,6 @@ Result mf_Vyn_HardSwish_Neon_FL_InterFace(const Layer& layer) {
   });
 }
 
-Result mf_Vyn_HardSwish_Quant_OpEnv_Neon_FL(const Layer& layer) {
-  return report(mf_Vyn_HardSwish_Neon_FL_InterFace(layer), __func__,
-                "[ERROR] mf_Vyn_HardSwish_Neon_FL_InterFace.");
-}
-
 Result mf_Vyn_HardSwish_Neon_U8_InterFace(const Layer& layer) {
   const auto& params = layer.params<HardSwishParams>();
   const auto one = static_cast<float>(u64{1} << params.shift % 64);
@@ -35,10 +30,6 @@ Result mf_Vyn_HardSwish_Neon_U8_InterFace(const Layer& layer) {
       return nn::requantise(x, gate * outputScale, outputZero);
     });
   });
-}
-
-Result mf_Vyn_HardSwish_Quant_OpEnv_Neon_U8(const Layer& layer) {
-  return mf_Vyn_HardSwish_Neon_U8_InterFace(layer);
 }
 
 Result mf_Vyn_Sigmoid_Neon_Img_FL(nn::ConstTensor<float> src, nn::Tensor<float> dst) {
@@ -89,20 +80,17 @@ Result mf_Vyn_TanH_Neon_FL_InterFace(nn::ConstTensor<float> src, nn::Tensor<floa
   return kOk;
 }
 
-Result mf_Vyn_TanH_Quant_OpEnv_Neon_FL(const Layer& layer) {
-  return report(runBatch<float>(layer, mf_Vyn_TanH_Neon_FL_InterFace), __func__,
-                "[ERROR] mf_Vyn_TanH_Neon_FL_InterFace.");
-}
-
 }  // namespace
 
 Result mf_Vyn_HardSwish_OpEnv_Forward(const Layer& layer) {
   if (isFloat(layer.input())) {
-    return report(mf_Vyn_HardSwish_Quant_OpEnv_Neon_FL(layer), thisFile(),
-                  "[ERROR] mf_Vyn_HardSwish_Quant_OpEnv_Neon_FL");
+    return report(
+        report(mf_Vyn_HardSwish_Neon_FL_InterFace(layer), "mf_Vyn_HardSwish_Quant_OpEnv_Neon_FL",
+               "[ERROR] mf_Vyn_HardSwish_Neon_FL_InterFace."),
+        thisFile(), "[ERROR] mf_Vyn_HardSwish_Quant_OpEnv_Neon_FL");
   }
   if (isU8(layer.input())) {
-    return report(mf_Vyn_HardSwish_Quant_OpEnv_Neon_U8(layer), thisFile(),
+    return report(mf_Vyn_HardSwish_Neon_U8_InterFace(layer), thisFile(),
                   "[ERROR] mf_Vyn_HardSwish_Quant_OpEnv_Neon_U8");
   }
   return report(kErrUnsupported, thisFile(), "[ERROR] Unsupported data type in HardSwish.");
@@ -120,8 +108,10 @@ Result mf_Vyn_Sigmoid_OpEnv_Forward(const Layer& layer) {
 Result mf_Vyn_TanH_OpEnv_Forward(const Layer& layer) {
   switch (const DataType type = layer.input().dataType) {
     case VYN_DATATYPE_FLOAT32:
-      return report(mf_Vyn_TanH_Quant_OpEnv_Neon_FL(layer), thisFile(),
-                    "[ERROR] mf_Vyn_TanH_Quant_OpEnv_Neon_FL");
+      return report(
+          report(runBatch<float>(layer, mf_Vyn_TanH_Neon_FL_InterFace),
+                 "mf_Vyn_TanH_Quant_OpEnv_Neon_FL", "[ERROR] mf_Vyn_TanH_Neon_FL_InterFace."),
+          thisFile(), "[ERROR] mf_Vyn_TanH_Quant_OpEnv_Neon_FL");
     case VYN_DATATYPE_U8:
       return report(kErrArgument, thisFile(), "[ERROR] Unsupported Data Type (U8) in TanH");
     case VYN_DATATYPE_U16:

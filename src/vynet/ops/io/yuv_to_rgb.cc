@@ -82,21 +82,6 @@ Result convertItems(const Layer& layer, Routine routine) {
   return result;
 }
 
-Result mf_Vyn_NV21ToRGB_OpEnv_FL_Neon(const Layer& layer) {
-  return report(convertItems<float>(layer, mf_Vyn_NV21ToRGB_Neon_FL_Inferface), __func__,
-                "[ERROR] mf_Vyn_NV21ToRGB_Neon_FL_Inferface");
-}
-
-Result mf_Vyn_NV21ToRGB_Quant_OpEnv_U8_Neon(const Layer& layer) {
-  return report(convertItems<u8>(layer, mf_Vyn_NV21ToRGB_Neon_Quant_Inferface), __func__,
-                "[ERROR] mf_Vyn_NV21ToRGB_Neon_Quant_Inferface");
-}
-
-Result mf_Vyn_YV12ToRGB_OpEnv_U8_Neon(const Layer& layer) {
-  return report(convertItems<u8>(layer, mf_Vyn_YV21ToRGB_Neon_Quant_Inferface), __func__,
-                "[ERROR] mf_Vyn_YV21ToRGB_Neon_Quant_Inferface");
-}
-
 Result checkTypes(const Layer& layer, const char* name) {
   if (isU8(layer.input()) && (isU8(layer.output()) || isFloat(layer.output()))) return kOk;
   return report(kErrUnsupported, thisFile(),
@@ -127,11 +112,15 @@ Result mf_Vyn_YV21ToRGB_Neon_Quant_Inferface(nn::ConstTensor<u8> src, Layout lay
 Result mf_Vyn_NV21ToRGB_OpEnv_Forward(const Layer& layer) {
   if (const Result result = checkTypes(layer, "nv21torgb")) return result;
   if (isFloat(layer.output())) {
-    return report(mf_Vyn_NV21ToRGB_OpEnv_FL_Neon(layer), thisFile(),
-                  "[ERROR] mf_Vyn_NV21ToRGB_OpEnv_FL_Neon");
+    return report(
+        report(convertItems<float>(layer, mf_Vyn_NV21ToRGB_Neon_FL_Inferface),
+               "mf_Vyn_NV21ToRGB_OpEnv_FL_Neon", "[ERROR] mf_Vyn_NV21ToRGB_Neon_FL_Inferface"),
+        thisFile(), "[ERROR] mf_Vyn_NV21ToRGB_OpEnv_FL_Neon");
   }
-  return report(mf_Vyn_NV21ToRGB_Quant_OpEnv_U8_Neon(layer), thisFile(),
-                "[ERROR] mf_Vyn_NV21ToRGB_Quant_OpEnv_U8_Neon");
+  return report(report(convertItems<u8>(layer, mf_Vyn_NV21ToRGB_Neon_Quant_Inferface),
+                       "mf_Vyn_NV21ToRGB_Quant_OpEnv_U8_Neon",
+                       "[ERROR] mf_Vyn_NV21ToRGB_Neon_Quant_Inferface"),
+                thisFile(), "[ERROR] mf_Vyn_NV21ToRGB_Quant_OpEnv_U8_Neon");
 }
 
 Result mf_Vyn_YV12ToRGB_OpEnv_Forward(const Layer& layer) {
@@ -139,8 +128,10 @@ Result mf_Vyn_YV12ToRGB_OpEnv_Forward(const Layer& layer) {
   if (isFloat(layer.output())) {
     return report(kErrUnsupported, thisFile(), "[ERROR] mf_Vyn_YV12ToRGB_OpEnv_FL_Neon");
   }
-  return report(mf_Vyn_YV12ToRGB_OpEnv_U8_Neon(layer), thisFile(),
-                "[ERROR] mf_Vyn_YV12ToRGB_OpEnv_U8_Neon");
+  return report(
+      report(convertItems<u8>(layer, mf_Vyn_YV21ToRGB_Neon_Quant_Inferface),
+             "mf_Vyn_YV12ToRGB_OpEnv_U8_Neon", "[ERROR] mf_Vyn_YV21ToRGB_Neon_Quant_Inferface"),
+      thisFile(), "[ERROR] mf_Vyn_YV12ToRGB_OpEnv_U8_Neon");
 }
 
 }  // namespace lowlux::vynet

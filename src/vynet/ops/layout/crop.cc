@@ -47,14 +47,6 @@ Result cropItems(const Layer& layer, Result (*routine)(const CropJob<T>&)) {
   });
 }
 
-Result mf_Vyn_Crop_Quant_OpEnv_FL_Neon(const Layer& layer) {
-  return report(cropItems(layer, mf_Vyn_Crop_Neon_FL), __func__, "[ERROR] mf_Vyn_Crop_Neon_FL");
-}
-
-Result mf_Vyn_Crop_Quant_OpEnv_U8_Neon(const Layer& layer) {
-  return report(cropItems(layer, mf_Vyn_Crop_Neon_U8), __func__, "[ERROR] mf_Vyn_Crop_Neon_U8");
-}
-
 }  // namespace
 
 Result mf_Vyn_Crop_Neon_FL(const VynCropJob& job) { return crop(job, __func__); }
@@ -62,12 +54,14 @@ Result mf_Vyn_Crop_Neon_U8(const VynCropJobQua& job) { return crop(job, __func__
 
 Result mf_Vyn_Crop_OpEnv_Forward(const Layer& layer) {
   if (isFloat(layer.input())) {
-    return report(mf_Vyn_Crop_Quant_OpEnv_FL_Neon(layer), thisFile(),
-                  "[ERROR] mf_Vyn_Crop_Quant_OpEnv_FL_Neon");
+    return report(report(cropItems(layer, mf_Vyn_Crop_Neon_FL), "mf_Vyn_Crop_Quant_OpEnv_FL_Neon",
+                         "[ERROR] mf_Vyn_Crop_Neon_FL"),
+                  thisFile(), "[ERROR] mf_Vyn_Crop_Quant_OpEnv_FL_Neon");
   }
   if (isU8(layer.input())) {
-    return report(mf_Vyn_Crop_Quant_OpEnv_U8_Neon(layer), thisFile(),
-                  "[ERROR] mf_Vyn_Crop_Quant_OpEnv_U8_Neon");
+    return report(report(cropItems(layer, mf_Vyn_Crop_Neon_U8), "mf_Vyn_Crop_Quant_OpEnv_U8_Neon",
+                         "[ERROR] mf_Vyn_Crop_Neon_U8"),
+                  thisFile(), "[ERROR] mf_Vyn_Crop_Quant_OpEnv_U8_Neon");
   }
   return report(kErrUnsupported, thisFile(), "Error: Unsupported data element type in Crop.");
 }

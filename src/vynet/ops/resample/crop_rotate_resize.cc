@@ -50,16 +50,13 @@ u8 sample(Plane<const u8> src, Point<i64> at) {
                             nn::BlendIntegers{kFractionBits});
 }
 
-Result mf_Vyn_Crop_Rotate_Resize_OpEnv_FL_NEON() {
-  return report(kErrUnsupported, __func__, "[ERROR] Unsupported Crop_Rotate_Resize(FL_NEON)");
-}
-
 }  // namespace
 
 Result Crop_Rotate_Resize_Neon_forward(const Layer& layer) {
   if (isFloat(layer.input())) {
-    return report(mf_Vyn_Crop_Rotate_Resize_OpEnv_FL_NEON(), thisFile(),
-                  "[ERROR] mf_Vyn_Crop_Rotate_Resize_OpEnv_FL_NEON.");
+    return report(report(kErrUnsupported, "mf_Vyn_Crop_Rotate_Resize_OpEnv_FL_NEON",
+                         "[ERROR] Unsupported Crop_Rotate_Resize(FL_NEON)"),
+                  thisFile(), "[ERROR] mf_Vyn_Crop_Rotate_Resize_OpEnv_FL_NEON.");
   }
   if (!isU8(layer.input())) {
     return report(kErrArgument, thisFile(),

@@ -91,11 +91,6 @@ Result mf_Vyn_ResizeBilinear_Neon_FL(const Layer& layer) {
   return resizeByTable<float, float>(layer, nn::BlendFloats{});
 }
 
-Result mf_Vyn_ResizeBilinear_FLOAT_Neon_OpEnv(const Layer& layer) {
-  return report(mf_Vyn_ResizeBilinear_Neon_FL(layer), __func__,
-                "Error: mf_Vyn_ResizeBilinear_Neon_FL.");
-}
-
 Result mf_Vyn_ResizeBilinear_Quant_Neon_U8(const Layer& layer) {
   if (layer.input().dims.n != layer.output().dims.n) {
     return report(kErrArgument, __func__,
@@ -132,17 +127,14 @@ Result mf_Vyn_ResizeNearestNeighbor_Neon_FL(const Layer& layer) {
   return resizeToNearest<float>(layer);
 }
 
-Result mf_Vyn_ResizeNearestNeighbor_Float_OpEnv_Neon(const Layer& layer) {
-  return report(mf_Vyn_ResizeNearestNeighbor_Neon_FL(layer), __func__,
-                "Error: mf_Vyn_ResizeNearestNeighbor_Neon_FL.");
-}
-
 }  // namespace
 
 Result mf_Vyn_ResizeBilinear_OpEnv_Forward(const Layer& layer) {
   if (isFloat(layer.input())) {
-    return report(mf_Vyn_ResizeBilinear_FLOAT_Neon_OpEnv(layer), thisFile(),
-                  "Error: mf_Vyn_ResizeBilinear_FLOAT_Neon_OpEnv.");
+    return report(
+        report(mf_Vyn_ResizeBilinear_Neon_FL(layer), "mf_Vyn_ResizeBilinear_FLOAT_Neon_OpEnv",
+               "Error: mf_Vyn_ResizeBilinear_Neon_FL."),
+        thisFile(), "Error: mf_Vyn_ResizeBilinear_FLOAT_Neon_OpEnv.");
   }
   if (!isU8(layer.input())) return reportDataType(thisFile());
   return report(mf_Vyn_ResizeBilinear_Quant_Neon_U8(layer), thisFile(),
@@ -152,7 +144,9 @@ Result mf_Vyn_ResizeBilinear_OpEnv_Forward(const Layer& layer) {
 Result mf_Vyn_ResizeNearestNeighbor_OpEnv_Forward(const Layer& layer) {
   if (isU8(layer.input())) return resizeToNearest<u8>(layer);
   if (!isFloat(layer.input())) return reportDataType(thisFile());
-  const Result result = mf_Vyn_ResizeNearestNeighbor_Float_OpEnv_Neon(layer);
+  const Result result = report(mf_Vyn_ResizeNearestNeighbor_Neon_FL(layer),
+                               "mf_Vyn_ResizeNearestNeighbor_Float_OpEnv_Neon",
+                               "Error: mf_Vyn_ResizeNearestNeighbor_Neon_FL.");
   return report(result, thisFile(), "Error: mf_Vyn_ResizeNearestNeighbor_Float_OpEnv_Neon. %d",
                 result);
 }
