@@ -6,19 +6,19 @@ namespace {
 constexpr u8 kDetectorImage[] = {
 #include "models/face_detector_image.inc"
 };
-constexpr u8 kDetectorWeights[] = {
+alignas(float) constexpr u8 kDetectorWeights[] = {
 #include "models/face_detector_weights.inc"
 };
 constexpr u8 kLandmarkImage[] = {
 #include "models/face_landmarks_image.inc"
 };
-constexpr u8 kLandmarkWeights[] = {
+alignas(float) constexpr u8 kLandmarkWeights[] = {
 #include "models/face_landmarks_weights.inc"
 };
 constexpr u8 kVerifierImage[] = {
 #include "models/face_verifier_image.inc"
 };
-constexpr u8 kVerifierWeights[] = {
+alignas(float) constexpr u8 kVerifierWeights[] = {
 #include "models/face_verifier_weights.inc"
 };
 

@@ -6,7 +6,8 @@
 
 namespace lowlux::facedetect {
 
-// A Vynet model. A detector copies both blocks when it is made.
+// A Vynet model. A detector copies the image when it is made, and reads the weights where they are,
+// at an address for floats, until it is released.
 struct FaceModel {
   std::span<const u8> image;
   std::span<const u8> weights;

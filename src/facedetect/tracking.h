@@ -2,24 +2,9 @@
 // more of its box; an old face that was not found again stays while the verifier still sees it.
 #pragma once
 
-#include "facedetect/detection.h"
+#include "facedetect/detector_state.h"
 
 namespace lowlux::facedetect {
-
-struct FaceDetector {
-  // The networks are still to be created. Throws std::bad_alloc.
-  FaceDetector(MemoryManager* memory, int maxFaces)
-      : context{FaceList(memory, maxFaces)},
-        tracks(memory, maxFaces),
-        unmatched(memory, maxFaces),
-        work(memory, i64{2} * maxFaces) {}
-
-  FaceDetectorContext context;
-  FaceList tracks;  // with nextTrackId, all that one call leaves to the next
-  i32 nextTrackId = 0;
-  FaceList unmatched;
-  FaceList work;
-};
 
 struct TrackMatch {
   int index = -1;  // when no track is present

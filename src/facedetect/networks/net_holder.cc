@@ -12,21 +12,15 @@ std::size_t stagedSize(const VynetNetHolder& holder, const FaceTensor& tensor) {
   return FaceTensorCount(tensor) * (holder.config.quantised ? sizeof(u8) : sizeof(float));
 }
 
-Buffer<u8> copyOf(MemoryManager* memory, std::span<const u8> bytes) {
-  Buffer<u8> copy(memory, bytes.size());
-  std::ranges::copy(bytes, copy.begin());
-  return copy;
-}
-
 Result bindModel(MemoryManager* memory, const FaceModel& model, VynetNetHolder& holder) {
   if (model.image.size() < sizeof(VynNet)) return kErrMemory;
-  holder.image = copyOf(memory, model.image);
-  holder.weights = copyOf(memory, model.weights);
+  holder.image = Buffer<u8>(memory, model.image.size());
+  std::ranges::copy(model.image, holder.image.begin());
   holder.workspace = FaceAlloc<u8>(memory, mf_Vyn_GetSize(holder.image.data(), kWorkspaceSize));
   VynNet* net = nullptr;
   const Result result =
-      mf_Vyn_Init(&net, holder.image.data(), holder.image.size(), holder.weights.data(),
-                  holder.weights.size(), holder.workspace.data(), holder.workspace.size(), nullptr);
+      mf_Vyn_Init(&net, holder.image.data(), holder.image.size(), model.weights.data(),
+                  model.weights.size(), holder.workspace.data(), holder.workspace.size(), nullptr);
   holder.net.reset(net);
   return result;
 }

@@ -1,5 +1,6 @@
-// One Vynet network with everything it runs on: writable copies of its model, a workspace, and
-// tensors for its one input and its outputs. All is taken at creation.
+// One Vynet network with everything it runs on: a writable copy of its image, a workspace, and
+// tensors for its one input and its outputs. All is taken at creation; only the weights stay where
+// the model has them.
 #pragma once
 
 #include <array>
@@ -35,7 +36,6 @@ struct VynetNetHolder {
   std::vector<FaceTensor> outputs;
 
   Buffer<u8> image;
-  Buffer<u8> weights;
   Buffer<u8> workspace;
   Buffer<u8> stagedInput;
   Buffer<u8> stagedOutputs;
