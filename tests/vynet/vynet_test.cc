@@ -300,6 +300,12 @@ TEST(Vynet, AParameterCannotEnlargeATensorBeyondItsPlace) {
     mf_Vyn_NetSetParam(net, 17, &value, VYN_DATATYPE_INT32);
     EXPECT_EQ(bound.forward({{}}), value <= 2 ? kOk : kErrMismatch) << value;
   }
+
+  VynProgress progress;
+  const VynProgressCallback always = {[](VynProgress* record) { record->pauseRequest = 1; }};
+  EXPECT_EQ(mf_Vyn_NetForwardResumable(net, nullptr, &progress, &always), kPaused);
+  mf_Vyn_NetSetParam(net, 17, std::array{9}.data(), VYN_DATATYPE_INT32);
+  EXPECT_EQ(mf_Vyn_NetForwardResumable(net, nullptr, &progress, nullptr), kErrMismatch);
 }
 
 TEST(Vynet, AbsurdParametersEndInACode) {
@@ -331,7 +337,10 @@ TEST(Vynet, AbsurdParametersEndInACode) {
     SCOPED_TRACE(static_cast<u32>(type));
     BoundNet bound(oneLayer(type, {{{1, 1, 1, 4}}}, NoParams{}, {Blob(Floats(12, 1))}));
     change(bound.layer());
-    EXPECT_EQ(bound.forward({{}}), result);
+    Floats values(4);
+    mf_Vyn_SetInputBuffer(bound.net(), 0, values.data());
+    mf_Vyn_SetOutputBuffer(bound.net(), 0, values.data());
+    EXPECT_EQ(mf_Vyn_Forward(bound.net(), nullptr), result);
   }
 }
 

@@ -104,7 +104,7 @@ Result runKernel(const Layer& layer) {
   if (hasNothingToWrite(layer)) return kOk;
   try {
     return kernelOf(layer)->forward(layer);
-  } catch (const std::exception&) {  // there is no memory, or could not be any
+  } catch (const std::exception&) {  // std::bad_alloc, or std::length_error for an absurd size
     return kErrMemory;
   }
 }
@@ -170,6 +170,7 @@ bool replace(void* stored, const void* value, DataType type) {
 }  // namespace
 
 Result mf_Vyn_NetBind(VynNet* net) {
+  net->flags |= kShapesChanged;  // so that the next run checks all layers
   if (net->planner == 0) return kOk;
   // A second range, beside that of an earlier attempt, would lie beyond the workspace.
   mf_Vyn_MemPlanner_Unreserve(net, net->planner);
@@ -187,7 +188,6 @@ Result mf_Vyn_NetBind(VynNet* net) {
 }
 
 Result mf_Vyn_NetUnbind(VynNet* net) {
-  net->flags |= kShapesChanged;
   if (net->planner == 0) return kOk;
   for (const Offset tensor : elementsOf(net, net->tensors)) {
     mf_Vyn_MemPlanner_ClearTensor(net, net->planner, tensor);
