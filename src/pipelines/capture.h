@@ -90,6 +90,9 @@ struct Capture {
 
   // buildMotionMask, for a burst
   OwnedPlane<u8> motionBuffer;  // 255 around what moved
+  // An image like the frames', for one that moves: the two change places. It has the witness's
+  // pixels, or for still frames some from the pool, which matchBrightness takes.
+  Image spare;
 
   // matchBrightness
   Rect cropRect;  // at full size: what all aligned frames cover

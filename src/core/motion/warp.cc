@@ -142,19 +142,22 @@ WarpBlock blockAt(const Mapping& mapping, int left, int top) {
   return {left, top, {a.x, b.x, c.x, d.x}, {a.y, b.y, c.y, d.y}, {}};
 }
 
-// The blocks at row `top` that have something to write, and the rectangle they leave valid.
+// The blocks at row `top` that have something to write, the bounds of those that leave something
+// unwritten, and the rectangle that all of them leave valid.
 struct Strip {
   std::vector<WarpBlock> blocks;
+  std::vector<Rect> incomplete;
   Rect valid;
 };
 
 Strip stripAt(const Mapping& mapping, int top, const Rect& area, Size size) {
   const Rect whole = Rect::of(size);
-  Strip strip{{}, whole};
+  Strip strip{{}, {}, whole};
   for (int left = roundDown(area.left, kWarpBlockSize); left < area.right; left += kWarpBlockSize) {
     const Rect bounds = whole.intersected({left, top, left + kWarpBlockSize, top + kWarpBlockSize});
     WarpBlock block = blockAt(mapping, left, top);
     const std::optional<Rect> part = partWithSource(block, bounds.size(), size);
+    if (part != Rect::of(bounds.size())) strip.incomplete.push_back(bounds);
     if (!part) continue;
     narrow(strip.valid, bounds, moved(*part, left, top));
     block.part = part->intersected(moved(area, -left, -top));
@@ -187,8 +190,17 @@ void warpBlocks(const ImageRecord& src, const ImageRecord& dst, std::span<const 
   if (format == kGray10Packed) warpTriples(triplesOf(src), triplesOf(dst), blocks);
 }
 
+void copyRegion(const ImageRecord& src, const ImageRecord& dst, const Rect& region) {
+  copyPlane(lumaOf(src).crop(region), lumaOf(dst).crop(region));
+  const Rect pairs{region.left, region.top / 2, region.right, region.bottom / 2};
+  copyPlane(chromaOf(src).crop(pairs), chromaOf(dst).crop(pairs));
+}
+
+// What a pixel without a source gets: nothing, or that of `src` at the same place.
+enum class Uncovered { kLeft, kCopied };
+
 Rect warpInBlocks(const ImageRecord& src, const ImageRecord& dst, const Mapping& mapping,
-                  const Rect& area) {
+                  const Rect& area, Uncovered uncovered) {
   const Rect whole = Rect::of(sizeOf(dst));
   if (area.empty()) return whole;
   const int firstStrip = area.top / kWarpBlockSize;
@@ -197,6 +209,9 @@ Rect warpInBlocks(const ImageRecord& src, const ImageRecord& dst, const Mapping&
   parallelFor(strips, partsFor(area.size()), [&](Range share) {
     for (int i = share.begin; i < share.end; ++i) {
       const Strip strip = stripAt(mapping, (firstStrip + i) * kWarpBlockSize, area, sizeOf(dst));
+      if (uncovered == Uncovered::kCopied) {
+        for (const Rect& region : strip.incomplete) copyRegion(src, dst, region);
+      }
       warpBlocks(src, dst, strip.blocks);
       valid[i] = strip.valid;
     }
@@ -216,7 +231,22 @@ Rect warpImage(const ImageRecord& src, const ImageRecord& dst, const MotionModel
       return area ? *written : whole;
     }
   }
-  return warpInBlocks(src, dst, mapping, wanted);
+  return warpInBlocks(src, dst, mapping, wanted, Uncovered::kLeft);
+}
+
+Rect warpFrame(ImageRecord& frame, ImageRecord& spare, const MotionModel& model) {
+  const Mapping mapping(model);
+  const Rect whole = Rect::of(sizeOf(frame));
+  const std::optional<Point<i64>> shift = wholeShiftOf(mapping, sizeOf(frame));
+  if (shift == Point<i64>{}) return whole;
+  std::optional<Rect> valid;
+  if (shift) {
+    copyRegion(frame, spare, whole);
+    valid = copyShifted(frame, spare, *shift, whole);
+  }
+  if (!valid) valid = warpInBlocks(frame, spare, mapping, whole, Uncovered::kCopied);
+  std::swap(frame, spare);
+  return *valid;
 }
 
 void copyImageOutsideRect(ConstPlane<u8> src, Plane<u8> dst, const Rect& rect) {

@@ -22,6 +22,11 @@ namespace lowlux {
 Rect warpImage(const ImageRecord& src, const ImageRecord& dst, const MotionModel& model,
                std::optional<Rect> area = std::nullopt);
 
+// The same for a whole NV12 or NV21 frame of even size, without a copy of it to start from. `spare`
+// is an image like it whose pixels count for nothing: the moved frame is made there, and the two
+// records change places. Pixels without a source stay as they were.
+Rect warpFrame(ImageRecord& frame, ImageRecord& spare, const MotionModel& model);
+
 // Copies the samples that lie outside `rect` between planes of one size; all when it is empty.
 void copyImageOutsideRect(ConstPlane<u8> src, Plane<u8> dst, const Rect& rect);
 // The same for grey or planar 4:4:4 images of one format and size. Leaves others alone.

@@ -60,6 +60,7 @@ void buildMotionMask(Capture& capture) {
   wicken::boxFilterThreshold(memory, moved, moved, wicken::kGrownMask, rules.widening);
   addMask(moved, core);
   capture.motionBuffer = std::move(moved);
+  capture.spare.record = capture.motionWitness->image;
   capture.motionWitness.reset();
 }
 
