@@ -247,6 +247,23 @@ TEST(WarpImage, CopiesForAShiftByWholePixels) {
   }
 }
 
+// Against a warp onto a copy, which is how pixels without a source keep their value.
+TEST(WarpFrame, MovesTheFrameIntoTheSparePixels) {
+  const Size size{80, 70};
+  for (const MotionModel& model :
+       {MotionModel{}, shiftBy(0.3, -0.2), shiftBy(3, -5), shiftBy(200, 0),
+        MotionModel{{0.995, -0.03, 0.03, 0.995}, {3.3, -4.6}, {2e-5, -1e-5}},
+        MotionModel{{-1, 0, 0, 1}, {79, 0}}}) {
+    const NoiseImage frame(kNv21, size, 0), spare(kNv21, size, 1), expected(kNv21, size, 0);
+    const Rect valid = warpImage(frame.record, expected.record, model, Rect::of(size));
+    ImageRecord moved = frame.record, left = spare.record;
+    EXPECT_EQ(warpFrame(moved, left, model), valid);
+    EXPECT_TRUE(samePlanes(lumaOf(moved), lumaOf(expected.record)));
+    EXPECT_TRUE(samePlanes(chromaOf(moved), chromaOf(expected.record)));
+    EXPECT_NE(moved.ppu8Plane[0], left.ppu8Plane[0]);
+  }
+}
+
 TEST(CopyImageOutsideRect, CopiesEveryPlaneAroundTheRectangle) {
   const Size size{9, 7};
   for (const PixelFormat format : {kGray8, kI444}) {

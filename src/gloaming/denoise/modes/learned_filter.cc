@@ -20,9 +20,9 @@ constexpr int kUnits = 4;
 constexpr int kRadius = 3;
 constexpr int kSide = 2 * kRadius + 1;
 constexpr int kTaps = kSide * kSide;
-// Its sums stay under 64 KB. A heap may map larger blocks anew for every tile, which doubles the
-// time.
+// The part of a strip that is filtered at once: its sums stay in the cache.
 constexpr Size kTile{256 - 2 * kRadius, 14};
+constexpr Size kStrip{kTile.width, 12 * kTile.height};
 
 struct LearnedWeightsQ8 {
   // Whole numbers. Floats hold their sums exactly, and vectors multiply floats the fastest.
@@ -73,23 +73,27 @@ auto outputFormula(const LearnedWeightsQ8& weights) {
   };
 }
 
-// `src` reaches kRadius beyond `dst` on every side.
-void filterTile(MemoryManager* memory, ConstPlane<u8> src, Plane<u8> dst,
-                const LearnedWeightsQ8& weights) {
-  const Buffer<float> inputs(memory, src.size().area()),
-      outputs(memory, kUnits * dst.size().area());
-  const nn::Tensor<float> samples(inputs.data(), {1, src.height, src.width});
-  const nn::Tensor<float> sums(outputs.data(), {kUnits, dst.height, dst.width});
-  mapSamples(samples.plane(0), std::identity(), src);
-  nn::convolve(samples, nn::WholeFloatFilters{weights.kernels.data()}, {.kernel = {kSide, kSide}},
-               1, {}, sums);
-
-  WindowSums<u8, u16> boxes(memory, src, {kRadius, kRadius}, kRadius);
+// Tile by tile from the top down, so that all share their scratch and the sums of the boxes. `src`
+// reaches kRadius beyond `dst` on every side.
+void filterStrip(MemoryManager* memory, ConstPlane<u8> src, Plane<u8> dst,
+                 const LearnedWeightsQ8& weights) {
+  const Buffer<float> inputs(memory, i64{src.width} * (kTile.height + 2 * kRadius));
+  const Buffer<float> outputs(memory, i64{kUnits} * dst.width * kTile.height);
   const Buffer<u16> boxSums(memory, src.width);
-  for (int y = 0; y < dst.height; ++y) {
-    boxes.next(boxSums.data());
-    mapRow(dst.row(y), dst.width, outputFormula(weights), boxSums.data() + kRadius, sums.row(0, y),
-           sums.row(1, y), sums.row(2, y), sums.row(3, y));
+  WindowSums<u8, u16> boxes(memory, src, {kRadius, kRadius}, kRadius);
+  for (int top = 0; top < dst.height; top += kTile.height) {
+    const Plane<u8> tile = dst.rows({top, std::min(top + kTile.height, dst.height)});
+    const ConstPlane<u8> around = src.rows({top, top + tile.height + 2 * kRadius});
+    const nn::Tensor<float> samples(inputs.data(), {1, around.height, around.width});
+    const nn::Tensor<float> sums(outputs.data(), {kUnits, tile.height, tile.width});
+    mapSamples(samples.plane(0), std::identity(), around);
+    nn::convolve(samples, nn::WholeFloatFilters{weights.kernels.data()}, {.kernel = {kSide, kSide}},
+                 1, {}, sums);
+    for (int y = 0; y < tile.height; ++y) {
+      boxes.next(boxSums.data());
+      mapRow(tile.row(y), tile.width, outputFormula(weights), boxSums.data() + kRadius,
+             sums.row(0, y), sums.row(1, y), sums.row(2, y), sums.row(3, y));
+    }
   }
 }
 
@@ -106,13 +110,14 @@ void LearnedDetailFilter(MemoryManager* memory, ThreadPool* pool, ConstPlane<u8>
   const LearnedWeightsQ8 q8 = quantised(weights);
   assert(hasExactSums(q8));
   const Rect inner = interiorOf(src.size(), kRadius);
-  runBands(pool, ceilDiv(inner.height(), kTile.height), [&](int band) {
-    const int top = inner.top + band * kTile.height;
-    for (int left = inner.left; left < inner.right; left += kTile.width) {
-      const Rect tile = Rect::at({left, top}, kTile).intersected(inner);
-      const Rect around{left - kRadius, top - kRadius, tile.right + kRadius, tile.bottom + kRadius};
-      filterTile(memory, src.crop(around), dst.crop(tile), q8);
-    }
+  const int stripsAcross = ceilDiv(inner.width(), kStrip.width);
+  runBands(pool, stripsAcross * ceilDiv(inner.height(), kStrip.height), [&](int i) {
+    const Point<int> corner{inner.left + i % stripsAcross * kStrip.width,
+                            inner.top + i / stripsAcross * kStrip.height};
+    const Rect strip = Rect::at(corner, kStrip).intersected(inner);
+    const Rect around{strip.left - kRadius, strip.top - kRadius, strip.right + kRadius,
+                      strip.bottom + kRadius};
+    filterStrip(memory, src.crop(around), dst.crop(strip), q8);
   });
   for (const Rect& edge : {Rect{0, 0, src.width, inner.top},
                            {0, inner.bottom, src.width, src.height},
