@@ -17,6 +17,9 @@ constexpr int partsFor(Size size) { return size.area() >= 240'000 ? kParts : 1; 
 // thread takes its share, and all of it when no thread can be started. The first exception that a
 // part throws cancels the parts not yet begun and reaches the caller. Calls may be nested: they
 // share the threads of the outermost one.
+//
+// A part that runs out of memory is run again from its start, while no other part of the call runs,
+// and only then has failed. So a part must not change what it reads before it has all its memory.
 void runParts(int count, FunctionRef<void(int)> part);
 
 namespace wicken {

@@ -2,6 +2,9 @@
 
 #include <atomic>
 #include <exception>
+#include <mutex>
+#include <new>
+#include <shared_mutex>
 
 #include "base/function_ref.h"
 #include "base/parallel.h"
@@ -17,7 +20,7 @@ class PartQueue {
   void drain(int nestedWorkers) noexcept {
     const WorkerBudget budget(nestedWorkers);
     try {
-      for (int index = next_++; index < count_ && !failed_; index = next_++) part_(index);
+      for (int index = next_++; index < count_ && !failed_; index = next_++) run(index);
     } catch (...) {
       if (!failed_.exchange(true)) failure_ = std::current_exception();
     }
@@ -29,8 +32,20 @@ class PartQueue {
   }
 
  private:
+  // Whether there is memory enough must not depend on how many parts happen to run at once.
+  void run(int index) {
+    try {
+      const std::shared_lock besideOthers(running_);
+      return part_(index);
+    } catch (const std::bad_alloc&) {
+    }
+    const std::scoped_lock alone(running_);
+    part_(index);
+  }
+
   const int count_;
   const FunctionRef<void(int)> part_;
+  std::shared_mutex running_;
   std::atomic<int> next_ = 0;
   std::atomic<bool> failed_ = false;
   std::exception_ptr failure_;

@@ -2,10 +2,12 @@
 
 #include <gmock/gmock.h>
 
+#include <array>
 #include <atomic>
 #include <latch>
 #include <mutex>
 #include <new>
+#include <stdexcept>
 #include <thread>
 #include <vector>
 
@@ -57,12 +59,38 @@ TEST(RunParts, AFailureReachesTheCallerAfterTheOthersHaveEnded) {
   std::atomic<int> ended = 0;
   const auto part = [&](int index) {
     allRunning.arrive_and_wait();
-    if (index % 2 == 1) throw std::bad_alloc();
+    if (index % 2 == 1) throw std::runtime_error("");
     std::this_thread::sleep_for(std::chrono::milliseconds(5));
     ++ended;
   };
-  EXPECT_THROW(runParts(4, part), std::bad_alloc);
+  EXPECT_THROW(runParts(4, part), std::runtime_error);
   EXPECT_EQ(ended, 2);
+}
+
+TEST(RunParts, APartThatRunsOutOfMemoryIsRunAgainAloneBeforeItFails) {
+  for (const bool isEnoughForOne : {true, false}) {
+    const WorkerBudget budget(4);
+    std::latch allRunning(4);
+    std::atomic<int> running = 0;
+    std::array<int, 4> runs{};
+    const auto part = [&](int index) {
+      ++running;
+      if (++runs[index] == 1) {
+        allRunning.arrive_and_wait();
+        if (index == 0) std::this_thread::sleep_for(std::chrono::milliseconds(5));
+      } else {
+        EXPECT_EQ(running, 1);
+      }
+      --running;
+      if (index > 0 && (runs[index] == 1 || !isEnoughForOne)) throw std::bad_alloc();
+    };
+    if (isEnoughForOne) {
+      runParts(4, part);
+      EXPECT_THAT(runs, testing::ElementsAre(1, 2, 2, 2));
+    } else {
+      EXPECT_THROW(runParts(4, part), std::bad_alloc);
+    }
+  }
 }
 
 TEST(RunParts, TheCallerRunsEveryPartWhenNoThreadCanBeStarted) {

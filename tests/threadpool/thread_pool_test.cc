@@ -4,6 +4,7 @@
 
 #include <atomic>
 #include <latch>
+#include <stdexcept>
 #include <thread>
 #include <vector>
 
@@ -192,11 +193,11 @@ TEST(RowBands, AFailureReachesTheCallerAfterTheOthersHaveEnded) {
   std::atomic<int> ended = 0;
   const auto band = [&](int index) {
     allRunning.arrive_and_wait();
-    if (index == 0) throw std::bad_alloc();
+    if (index == 0) throw std::runtime_error("");
     std::this_thread::sleep_for(std::chrono::milliseconds(5));
     ++ended;
   };
-  EXPECT_THROW(runBands(pool.get(), 3, band), std::bad_alloc);
+  EXPECT_THROW(runBands(pool.get(), 3, band), std::runtime_error);
   EXPECT_EQ(ended, 2);
 }
 

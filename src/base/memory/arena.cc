@@ -106,11 +106,14 @@ std::size_t Arena::peakBytes() const {
   return peak_;
 }
 
+// Of equal blocks the lowest, so that the order in which threads released them leaves no trace.
 BOOKKEEPING Arena::Block* Arena::bestFit(std::size_t size) const {
   Block* best = nullptr;
   for (Block* block = freeList_; block; block = block->nextFree) {
-    if (block->size == size) return block;
-    if (block->size > size && (!best || block->size < best->size)) best = block;
+    if (block->size < size) continue;
+    if (!best || block->size < best->size || (block->size == best->size && block < best)) {
+      best = block;
+    }
   }
   return best;
 }

@@ -37,9 +37,11 @@ void favourReferenceOnFaces(Capture& capture) {
 void reweighFramesForColour(Capture& capture) {
   buildChromaWeights(capture);
   runParts(capture.activeCount(), [&](int k) {
-    const Frame& frame = capture.frames[k];
-    wicken::guidedFilterU8(capture.memory, frame.work.luma, frame.weightMap, frame.weightMap,
+    Frame& frame = capture.frames[k];
+    OwnedPlane<u8> smoothed(capture.memory, frame.weightMap.size());
+    wicken::guidedFilterU8(capture.memory, frame.work.luma, frame.weightMap, smoothed,
                            kWeightSmoothing);
+    frame.weightMap = std::move(smoothed);
   });
   adjustWeightsByGhostMaps(capture);
   if (capture.hasPerson && !capture.faceMask.empty()) favourReferenceOnFaces(capture);
