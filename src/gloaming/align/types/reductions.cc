@@ -7,6 +7,12 @@
 namespace lowlux::gloaming::align {
 namespace {
 
+// A destination may be smaller than half of the source, never larger.
+void halveRows(ConstPlane<u8> src, Plane<u8> dst, Range rows, Border border) {
+  assert(covers(src.size().halved(), dst.size()));
+  pyramidReduceRows(src, dst, rows, {border});
+}
+
 void reduceInBands(ThreadPool* pool, ConstPlane<u8> src, Plane<u8> dst,
                    void (*reduceRows)(ConstPlane<u8>, Plane<u8>, Range)) {
   if (src.empty() || dst.empty()) return;
@@ -18,7 +24,7 @@ void reduceInBands(ThreadPool* pool, ConstPlane<u8> src, Plane<u8> dst,
 }  // namespace
 
 void HalfDownRows(ConstPlane<u8> src, Plane<u8> dst, Range rows) {
-  pyramidReduceRows(src, dst, rows, {Border::kMirror});
+  halveRows(src, dst, rows, Border::kMirror);
 }
 
 void HalfDown(ThreadPool* pool, ConstPlane<u8> src, Plane<u8> dst) {
@@ -32,7 +38,7 @@ Result HalfDownChecked(ThreadPool* pool, ConstPlane<u8> src, Plane<u8> dst) {
 }
 
 void HalfDownReplicateRows(ConstPlane<u8> src, Plane<u8> dst, Range rows) {
-  pyramidReduceRows(src, dst, rows, {Border::kRepeat});
+  halveRows(src, dst, rows, Border::kRepeat);
 }
 
 void HalfDownReplicate(ThreadPool* pool, ConstPlane<u8> src, Plane<u8> dst) {
