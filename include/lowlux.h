@@ -99,9 +99,9 @@ CRV_LX_API int32_t CRV_LX_Uninit(ApiHandle** handle);
  * size, from 1280 x 720 to 16384 x 16384; each pitch lies between the width and 65536. Frames
  * share no planes, but the output may be one of them. At least two must have the highest EV;
  * when all EVs are 0 they are taken as -18, -12, -6, 0, 6, 6, ... Frames past the 20th are
- * ignored. THE FRAMES' PIXELS ARE OVERWRITTEN: they serve as working memory. The 300 MB end
- * before the largest size, with CRV_LX_OUT_OF_MEMORY: at about 12000 x 9000 with 3 frames, and
- * 8000 x 6000 with 20.
+ * ignored. THE FRAMES' PIXELS ARE OVERWRITTEN: they serve as working memory. The 300 MB always do
+ * for 8 frames of 8000 x 6000 and for 20 of 6400 x 4800. Larger bursts may need more, and then
+ * give CRV_LX_OUT_OF_MEMORY.
  * `param` is reserved: it must not be null and is never read.
  * Smaller frames give CRV_LX_UNSUPPORTED, with the normal exposure copied to the output. */
 CRV_LX_API int32_t CRV_LX_Process(ApiHandle* handle, int32_t iso, const InputFrameList* frames,

@@ -4,6 +4,7 @@
 #include <gmock/gmock.h>
 
 #include "base/image.h"
+#include "base/memory/memory_pool.h"
 #include "simulation/camera.h"
 #include "support/planes.h"
 #include "support/refusals.h"
@@ -76,6 +77,26 @@ TEST_P(Dispatcher, NeitherReadsStaleMemoryNorLeaksWhenThePoolRefuses) {
                               : result == kOutOfMemory && picture == blank)
         << "request " << k << " gave " << result;
   }
+}
+
+// Four frames are aligned at once where that fits, and take twice as much.
+TEST(ScarceMemory, GivesTheSameBytesWhenFramesHaveToBeAlignedOneAfterTheOther) {
+  const std::vector<float> evs = {0, 6, 6, 6, 6, 6};
+  simulation::Scene scene = simulation::nightScene(1280, 720);
+  simulation::addPerson(scene, {680, 340, 300, 3});
+  const auto shots = simulation::shootBurst(scene, evs, 800);
+  const auto fuse = [&](int megabytes) {
+    const MemoryPool pool(nullptr, std::size_t(megabytes) << 20);
+    std::vector<Frame> frames = shots;
+    Frame picture(1280, 720);
+    ImageRecord output = picture.record();
+    CoreParams params{};
+    EXPECT_EQ(runFusionPipeline(createCoreContext(pool.manager(), kInitPipelineA),
+                                listOf(frames, evs, ListType::kBurst), output, params, {}),
+              kOk);
+    return picture;
+  };
+  EXPECT_TRUE(fuse(42) == fuse(300));
 }
 
 // Of twelve still frames, those at 1, 4, 7 and 10 are left out.

@@ -19,10 +19,14 @@ Result statusOf(const FrameMotion& motion) {
   return shift > kFarShift ? kMovedFar : motion.status;
 }
 
-class BatchAligner : FrameAligner {
+class BatchAligner {
  public:
-  BatchAligner(AlignJob& job, std::span<AlignedFrame> frames) : FrameAligner(job, frames) {
-    for (int frame = 0; frame < job.frameCount; ++frame) images_[frame] = imageOf(frame);
+  BatchAligner(AlignJob& job, std::span<AlignedFrame> frames)
+      : job_(job),
+        frames_(frames),
+        tracker_(TrackerConfigure(job, frames[job.refIndex].luma.size())) {
+    clearResults(job, frames);
+    std::ranges::transform(frames, images_.begin(), imageOf);
   }
 
   Result AlignAll(const AlignPools& pools) {
@@ -37,6 +41,7 @@ class BatchAligner : FrameAligner {
   }
 
  private:
+  int workScale() const { return tracker_.trackingScale; }
   bool isCancelled() const { return job_.cancelled && job_.cancelled(); }
 
   ConstPlane<u8> workingImageOf(int frame) const {
@@ -48,7 +53,7 @@ class BatchAligner : FrameAligner {
         DetectKeypoints(tracker_, pools.main, images_[job_.refIndex], Selection::kCounted);
     if (result != kOk) return result;
     if (isCancelled()) return kAlignCancelled;
-    return forEachMovedFrame(pools, kThreadsPerFrame,
+    return forEachMovedFrame(job_, pools, kThreadsPerFrame,
                              [&](int frame, ThreadPool* pool) { TrackOneFrame(pool, frame); });
   }
 
@@ -59,14 +64,9 @@ class BatchAligner : FrameAligner {
     job_.frameStatus[frame] = statusOf(motion);
   }
 
-  // A frame for whose flow there is no memory is left out; the others still make a picture.
   void forEachUsableFrame(const AlignPools& pools, FunctionRef<void(int, ThreadPool*)> task) {
-    forEachMovedFrame(pools, [&](int frame, ThreadPool* pool) {
-      if (job_.frameStatus[frame] != kOk) return;
-      job_.frameStatus[frame] = reportingOutOfMemory([&] {
-        task(frame, pool);
-        return kOk;
-      });
+    forEachMovedFrame(job_, pools, [&](int frame, ThreadPool* pool) {
+      if (job_.frameStatus[frame] == kOk) task(frame, pool);
     });
   }
 
@@ -98,6 +98,9 @@ class BatchAligner : FrameAligner {
     SmoothGridAtMaskBoundary(job_.memory, job_.sceneMask, job_.gridStep, grid);
   }
 
+  AlignJob& job_;
+  const std::span<AlignedFrame> frames_;
+  FeatureTracker tracker_;
   std::array<TrackedImage, kGloamingMaxFrames> images_;
   std::array<Model, kGloamingMaxFrames> maskModels_;
 };

@@ -1,3 +1,4 @@
+// What the two aligners share.
 #pragma once
 
 #include "base/function_ref.h"
@@ -6,27 +7,22 @@
 
 namespace lowlux::gloaming::align {
 
-// What the two aligners share: the job, the scale they work at, and a tracker set up for both.
-class FrameAligner {
- protected:
-  // Clears the job's statuses and the frames' models.
-  FrameAligner(AlignJob& job, std::span<AlignedFrame> frames);
-  ~FrameAligner() = default;
+// For the job's reference, at the scale that suits such frames.
+FeatureTracker TrackerConfigure(const AlignJob& job, Size frame);
 
-  Size frameSize() const { return frames_[job_.refIndex].luma.size(); }
-  int workScale() const { return tracker_.trackingScale; }
-  TrackedImage imageOf(int frame) const;
+inline TrackedImage imageOf(const AlignedFrame& frame) {
+  return {AlignMatrixWrap(frame.luma), AlignMatrixWrap(frame.quarter)};
+}
 
-  // Calls task(frame, its pool) for every frame but the reference. At most four run at a time,
-  // however large the main pool, which bounds their memory.
-  void forEachMovedFrame(const AlignPools& pools, FunctionRef<void(int, ThreadPool*)> task) const;
-  // The same, with pools of `threads` made for the call where there are none. kNoFramePools.
-  [[nodiscard]] Result forEachMovedFrame(const AlignPools& pools, int threads,
-                                         FunctionRef<void(int, ThreadPool*)> task) const;
+// Clears the job's statuses and the frames' models.
+void clearResults(AlignJob& job, std::span<AlignedFrame> frames);
 
-  AlignJob& job_;
-  std::span<AlignedFrame> frames_;
-  FeatureTracker tracker_;
-};
+// Calls task(frame, its pool) for every frame but the reference. At most four run at a time,
+// however large the main pool; one that lacks memory then is run again on its own.
+void forEachMovedFrame(const AlignJob& job, const AlignPools& pools,
+                       FunctionRef<void(int, ThreadPool*)> task);
+// The same, with pools of `threads` made for the call where there are none. kNoFramePools.
+[[nodiscard]] Result forEachMovedFrame(const AlignJob& job, const AlignPools& pools, int threads,
+                                       FunctionRef<void(int, ThreadPool*)> task);
 
 }  // namespace lowlux::gloaming::align

@@ -1,5 +1,7 @@
 // Aligns each frame by a mesh of models, and the face in it by one of its own.
 
+#include "gloaming/align/per_frame_aligner.h"
+
 #include "gloaming/align/frame_aligner.h"
 #include "gloaming/align/grids/face_region.h"
 #include "gloaming/align/grids/position_grids.h"
@@ -20,78 +22,70 @@ PointSetList settingsFor(int meshSize) {
           .gridSide = meshSize};
 }
 
-class PerFrameAligner : FrameAligner {
- public:
-  PerFrameAligner(AlignJob& job, std::span<AlignedFrame> frames)
-      : FrameAligner(job, frames), settings_(settingsFor(job.meshSize)) {}
-
-  Result run(const AlignPools& pools) {
-    if (const Result result = PrepareReference(pools.main); result != kOk) return result;
-    return forEachMovedFrame(pools, kThreadsPerFrame,
-                             [&](int frame, ThreadPool* pool) { AlignFrame(pool, frame); });
-  }
-
- private:
-  bool hasFace() const { return !faceMask_.empty(); }
-
-  Result PrepareReference(ThreadPool* pool) {
-    if (!job_.sceneMask.empty() && job_.faceBlock && job_.faceBlock->count > 0) {
-      markFace(pool, *job_.faceBlock);
-    }
-    scene_.mask = tracker_.sceneMask;
-    TrackedImage reference = imageOf(job_.refIndex);
-    return DetectKeypoints(tracker_, pool, reference, Selection::kSpread);
-  }
-
-  void markFace(ThreadPool* pool, const GloamingFace& face) {
-    const Rect given{face.rect.left, face.rect.top, face.rect.right, face.rect.bottom};
-    tracker_.faceRect = FaceRegionGrow(given, job_.sceneMask, face.orientation);
-    faceMask_ = clonePlane(job_.memory, job_.sceneMask);
-    MarkFaceRegion(faceMask_, *tracker_.faceRect);
-    tracker_.sceneMask = faceMask_;
-    scene_.summary = SummariseMaskCells(pool, faceMask_);
-  }
-
-  void AlignFrame(ThreadPool* pool, int index) const {
-    AlignedFrame& frame = frames_[index];
-    const MeshModels models = AlignFrameToReference(pool, imageOf(index));
-    frame.model = models.global;
-    ModelsToMotionGrid(models, job_.meshSize, faceMask_, frameSize(), job_.gridStep, frame.grid);
-    if (hasFace()) SmoothGridAtFaceBoundary(job_.memory, faceMask_, job_.gridStep, frame.grid);
-  }
-
-  // All identities for a frame that cannot be followed: in the dark or on a tripod it is still
-  // worth merging, and the ghost maps keep out what has moved.
-  MeshModels AlignFrameToReference(ThreadPool* pool, TrackedImage image) const {
-    PointPairs pairs, facePairs;
-    for (const PointPair& pair : trackPairs(tracker_, pool, image)) {
-      const Point<float> nearest = pair.source + Point<float>{0.5f, 0.5f};
-      (hasFace() && labelAt(faceMask_, nearest) == Label::kFace ? facePairs : pairs).Append(pair);
-    }
-    for (int i = 0; i < facePairs.size(); i += kFaceThinning) pairs.Append(facePairs[i]);
-
-    MeshModels models;
-    if (EstimateFrameModels(settings_, pool, scene_, pairs, frameSize(), models) != kOk) return {};
-    if (facePairs.size() < kMinFacePairs) {
-      models.face = models.global;
-    } else if (FitCheckedModel(settings_, facePairs, models.face, settings_.faceThreshold) != kOk) {
-      models.face = models.masked;
-    }
-    return models;
-  }
-
-  const PointSetList settings_;
-  OwnedPlane<u8> faceMask_;  // the scene mask with the face marked; empty without a face
-  SceneLabels scene_;
-};
-
 }  // namespace
+
+PerFrameAligner::PerFrameAligner(const AlignJob& job)
+    : job_(job), settings_(settingsFor(job.meshSize)) {}
+
+Result PerFrameAligner::PrepareReference(ThreadPool* pool, const AlignedFrame& reference) {
+  tracker_ = TrackerConfigure(job_, reference.luma.size());
+  if (!job_.sceneMask.empty() && job_.faceBlock && job_.faceBlock->count > 0) {
+    markFace(pool, *job_.faceBlock);
+  }
+  scene_.mask = tracker_.sceneMask;
+  TrackedImage image = imageOf(reference);
+  return DetectKeypoints(tracker_, pool, image, Selection::kSpread);
+}
+
+void PerFrameAligner::markFace(ThreadPool* pool, const GloamingFace& face) {
+  const Rect given{face.rect.left, face.rect.top, face.rect.right, face.rect.bottom};
+  tracker_.faceRect = FaceRegionGrow(given, job_.sceneMask, face.orientation);
+  faceMask_ = clonePlane(job_.memory, job_.sceneMask);
+  MarkFaceRegion(faceMask_, *tracker_.faceRect);
+  tracker_.sceneMask = faceMask_;
+  scene_.summary = SummariseMaskCells(pool, faceMask_);
+}
+
+void PerFrameAligner::AlignFrame(ThreadPool* pool, AlignedFrame& frame) const {
+  const MeshModels models = AlignFrameToReference(pool, imageOf(frame));
+  frame.model = models.global;
+  ModelsToMotionGrid(models, job_.meshSize, faceMask_, frame.luma.size(), job_.gridStep,
+                     frame.grid);
+  if (hasFace()) SmoothGridAtFaceBoundary(job_.memory, faceMask_, job_.gridStep, frame.grid);
+}
+
+// All identities for a frame that cannot be followed: in the dark or on a tripod it is still
+// worth merging, and the ghost maps keep out what has moved.
+MeshModels PerFrameAligner::AlignFrameToReference(ThreadPool* pool, TrackedImage image) const {
+  PointPairs pairs, facePairs;
+  for (const PointPair& pair : trackPairs(tracker_, pool, image)) {
+    const Point<float> nearest = pair.source + Point<float>{0.5f, 0.5f};
+    (hasFace() && labelAt(faceMask_, nearest) == Label::kFace ? facePairs : pairs).Append(pair);
+  }
+  for (int i = 0; i < facePairs.size(); i += kFaceThinning) pairs.Append(facePairs[i]);
+
+  MeshModels models;
+  if (EstimateFrameModels(settings_, pool, scene_, pairs, image.luma.size(), models) != kOk) return {};
+  if (facePairs.size() < kMinFacePairs) {
+    models.face = models.global;
+  } else if (FitCheckedModel(settings_, facePairs, models.face, settings_.faceThreshold) != kOk) {
+    models.face = models.masked;
+  }
+  return models;
+}
+
 }  // namespace lowlux::gloaming::align
 
 namespace lowlux::gloaming {
 
 Result RunPerFrameAligner(AlignJob& job, const AlignPools& pools, std::span<AlignedFrame> frames) {
-  return align::PerFrameAligner(job, frames).run(pools);
+  align::clearResults(job, frames);
+  align::PerFrameAligner aligner(job);
+  const Result result = aligner.PrepareReference(pools.main, frames[job.refIndex]);
+  if (result != kOk) return result;
+  return align::forEachMovedFrame(
+      job, pools, align::kThreadsPerFrame,
+      [&](int frame, ThreadPool* pool) { aligner.AlignFrame(pool, frames[frame]); });
 }
 
 }  // namespace lowlux::gloaming

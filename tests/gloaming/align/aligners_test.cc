@@ -1,5 +1,6 @@
 #include "gloaming/align/align_job.h"
 #include "gloaming/align/moved_scene.h"
+#include "gloaming/align/per_frame_aligner.h"
 #include "gloaming/align/types/reductions.h"
 #include "support/test_memory.h"
 
@@ -179,18 +180,43 @@ TEST(BatchAligner, DropsAFrameThatMovedFarAndCanBeCancelled) {
   }
 }
 
-TEST(BatchAligner, NeverHidesThatMemoryRanOut) {
-  const auto picture = photographShifted({96, 72});
-  const auto mask = flatPlane<u8>(picture.size(), 255);
+// A frame left out for want of memory would change the picture by chance.
+TEST(BatchAligner, AlignsEveryFrameOrReportsThatMemoryRanOut) {
+  const auto reference = photographShifted({96, 72}), moved = photographShifted({96, 72}, {2, 1});
+  const auto mask = flatPlane<u8>(reference.size(), 255);
+  Pair expected(reference, moved);
+  expected.job.sceneMask = mask;
+  ASSERT_EQ(RunBatchAligner(expected.job, {}, expected.frames), kOk);
   for (int request = 0;; ++request) {
     TestMemory memory(request);
-    Pair pair(picture, picture, &memory);
+    Pair pair(reference, moved, &memory);
     pair.job.sceneMask = mask;
     const Result result =
         reportingOutOfMemory([&] { return RunBatchAligner(pair.job, {}, pair.frames); });
-    EXPECT_EQ(result == kOk && pair.status() == kOk, !memory.hasRefused()) << request;
+    if (result == kOk) {
+      EXPECT_EQ(pair.status(), kOk) << request;
+      EXPECT_TRUE(samePlanes(pair.x, expected.x) && samePlanes(pair.y, expected.y)) << request;
+    } else {
+      EXPECT_EQ(result, kOutOfMemory);
+    }
     if (!memory.hasRefused()) break;
   }
+}
+
+TEST(PerFrameAligner, AlignsFramesThatArriveOneByOne) {
+  const SubjectScene scene{0};
+  Pair together(scene.reference, scene.moved), single(scene.reference, scene.moved);
+  for (Pair* pair : {&together, &single}) {
+    pair->job.sceneMask = scene.mask;
+    pair->job.faceBlock = {1, {220, 160, 420, 340}, OrientationCode::k0};
+  }
+  ASSERT_EQ(RunPerFrameAligner(together.job, {}, together.frames), kOk);
+
+  align::PerFrameAligner aligner(single.job);
+  ASSERT_EQ(aligner.PrepareReference(nullptr, {scene.reference}), kOk);
+  aligner.AlignFrame(nullptr, single.frames[0]);
+  EXPECT_TRUE(samePlanes(single.x, together.x) && samePlanes(single.y, together.y));
+  EXPECT_EQ(single.frames[0].model, together.frames[0].model);
 }
 
 }  // namespace

@@ -4,7 +4,6 @@
 #include "gloaming/control/ghosts/ghost_maps.h"
 #include "gloaming/control/ghosts/ghost_warps.h"
 #include "gloaming/control/test_frames.h"
-#include "support/test_memory.h"
 
 namespace lowlux::gloaming {
 namespace {
@@ -99,27 +98,6 @@ TEST(GhostLevels, TheWorstPlaneDecidesAndLoneWeakMatchesGo) {
   EXPECT_EQ(CombineGhostMaps(nullptr, maps, 1, combined), 8.0f / 12);
   EXPECT_TRUE(samePlanes(
       combined, planeFromRows<u8>({{255, 255, 0, 192}, {192, 255, 192, 0}, {128, 0, 0, 128}})));
-}
-
-TEST(GhostPrefilter, OutlastsOneRefusalAndFiltersNothingWithoutAnyMemory) {
-  constexpr Size kSize{40, 24};
-  const auto filtered = [&](MemoryManager& memory) {
-    Image image = noisyImage(kSize, kI444, 50);
-    GhostPrefilterImage(&memory, nullptr, image.record, flatImage(kSize, kI444, 7).record,
-                        ghostPrefilterFor(1, 6));
-    return image;
-  };
-  test::TestMemory plenty;
-  const Image expected = filtered(plenty);
-  for (const int request : {1, plenty.requests() - 1}) {
-    test::TestMemory scarce(request);
-    EXPECT_TRUE(sameImages(filtered(scarce).record, expected.record)) << request;
-  }
-  struct : MemoryManager {
-    void* allocate(std::size_t) noexcept override { return nullptr; }
-    void release(void*) noexcept override {}
-  } exhausted;
-  EXPECT_TRUE(sameImages(filtered(exhausted).record, noisyImage(kSize, kI444, 50).record));
 }
 
 TEST(GhostMaps, TrustAMovedFrameExceptWhereItsColourChanged) {

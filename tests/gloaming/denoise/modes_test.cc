@@ -188,19 +188,25 @@ TEST_P(EveryMode, TakesOrRefusesAwkwardSizes) {
   }
 }
 
-TEST_P(EveryMode, ThrowsWhenMemoryIsRefused) {
-  const auto run = [](TestMemory& memory) {
-    const Scene scene({20, 16});
+TEST_P(EveryMode, GivesItsPictureOrThrowsWhenMemoryIsRefused) {
+  const auto run = [](TestMemory& memory, const Scene& scene) {
     return reportingOutOfMemory([&] {
       return GetParam().run({&memory, sharedPool(), scene.record()});
     });
   };
+  constexpr Size kSmall{20, 16};
+  const Scene expected(kSmall);
   TestMemory counter;
-  ASSERT_EQ(run(counter), kOk);
+  ASSERT_EQ(run(counter, expected), kOk);
   for (int refused = 0; refused < counter.requests();
        refused += refusalStride(counter.requests())) {
     TestMemory memory(refused);
-    EXPECT_EQ(run(memory), kOutOfMemory) << refused;
+    const Scene scene(kSmall);
+    const Result result = run(memory, scene);
+    if (result == kOutOfMemory) continue;
+    EXPECT_EQ(result, kOk);
+    EXPECT_TRUE(samePlanes(scene.luma, expected.luma)) << refused;
+    EXPECT_TRUE(samePlanes(scene.chroma, expected.chroma)) << refused;
   }
 }
 

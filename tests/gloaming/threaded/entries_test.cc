@@ -74,14 +74,17 @@ TYPED_TEST(ThreadedEntries, GiveTheSameBytesHoweverTheRowsAreCut) {
 }
 
 TYPED_TEST(ThreadedEntries, LeaveThePictureAloneWhenMemoryRunsOut) {
+  const auto before = noisyStep<TypeParam>({24, 16});
   for (const auto& entry : entries<TypeParam>()) {
+    const auto after = clonePlane(nullptr, before);
+    ASSERT_EQ(entry({}, nullptr, nullptr, after), kOk);
     for (int request = 0;; ++request) {
       TestMemory memory(request);
-      const auto image = noisyStep<TypeParam>({24, 16});
+      const auto image = clonePlane(nullptr, before);
       const Result result = entry({}, &memory, nullptr, image);
-      ASSERT_EQ(result, memory.hasRefused() ? kOutOfMemory : kOk);
-      ASSERT_EQ(bool(samePlanes(image, noisyStep<TypeParam>({24, 16}))), result != kOk);
-      if (result == kOk) break;
+      ASSERT_TRUE(result == kOk || result == kOutOfMemory);
+      ASSERT_TRUE(samePlanes(image, result == kOk ? after : before)) << request;
+      if (!memory.hasRefused()) break;
     }
   }
 }

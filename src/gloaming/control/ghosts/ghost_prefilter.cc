@@ -1,5 +1,7 @@
 #include "gloaming/control/ghosts/ghost_prefilter.h"
 
+#include <tuple>
+
 #include "gloaming/control/filters/cross_medians.h"
 #include "gloaming/denoise/filters/local_filters.h"
 
@@ -21,21 +23,11 @@ const GhostPrefilter& prefilterAt(int index) {
   return kPrefilters[index > 0 && index < std::ssize(kPrefilters) ? index : 0];
 }
 
-// The ghost maps can do without the smoothing, so a lack of memory here does not cost the picture.
-// The calling thread alone needs less of it than all of a pool's.
 template <typename Filter>
-void filterOrCopy(ThreadPool* pool, Plane<u8> src, Plane<u8> dst, Filter filter) {
-  const auto succeedsOn = [&](ThreadPool* threads) {
-    return reportingOutOfMemory([&] { return filter(threads, src, dst); }) == kOk;
-  };
-  if (!succeedsOn(pool) && !succeedsOn(nullptr)) copyPlane(src, dst);
-}
-
-template <typename Filter>
-void filterPlanes(ThreadPool* pool, const ImageRecord& src, const ImageRecord& dst, Range planes,
-                  bool copyBack, Filter filter) {
+void filterPlanes(const ImageRecord& src, const ImageRecord& dst, Range planes, bool copyBack,
+                  Filter filter) {
   for (int p = planes.begin; p < planes.end; ++p) {
-    filterOrCopy(pool, planeOf(src, p), planeOf(dst, p), filter);
+    filter(planeOf(src, p), planeOf(dst, p));
     if (copyBack) copyPlane(planeOf(dst, p), planeOf(src, p));
   }
 }
@@ -60,21 +52,20 @@ GhostPrefilter ghostPrefilterFor(int lumaIndex, int chromaIndex) {
 void GhostPrefilterMedianStage(MemoryManager* memory, ThreadPool* pool, const ImageRecord& src,
                                const ImageRecord& dst, int size, Range planes, bool copyBack) {
   assert(size == 3 || size == 5 || size == 7);
-  const auto median = [&](ThreadPool* threads, Plane<u8> from, Plane<u8> to) {
-    if (size == 7) return SparseCrossMedian7Parallel8(memory, threads, from, to);
-    (size == 3 ? CrossMedian3Parallel8 : CrossMedian5Parallel8)(memory, threads, from, to, 1);
-    return kOk;
-  };
-  filterPlanes(pool, src, dst, planes, copyBack, median);
+  filterPlanes(src, dst, planes, copyBack, [&](Plane<u8> from, Plane<u8> to) {
+    if (size == 7) {
+      std::ignore = SparseCrossMedian7Parallel8(memory, pool, from, to);  // refuses a null plane
+    } else {
+      (size == 3 ? CrossMedian3Parallel8 : CrossMedian5Parallel8)(memory, pool, from, to, 1);
+    }
+  });
 }
 
 void GhostPrefilterBoxStage(MemoryManager* memory, ThreadPool* pool, const ImageRecord& src,
                             const ImageRecord& dst, int size, Range planes, bool copyBack) {
-  const auto mean = [&](ThreadPool* threads, Plane<u8> from, Plane<u8> to) {
-    BoxMeanParallel8(memory, threads, from, to, size / 2);
-    return kOk;
-  };
-  filterPlanes(pool, src, dst, planes, copyBack, mean);
+  filterPlanes(src, dst, planes, copyBack, [&](Plane<u8> from, Plane<u8> to) {
+    BoxMeanParallel8(memory, pool, from, to, size / 2);
+  });
 }
 
 void GhostPrefilterImage(MemoryManager* memory, ThreadPool* pool, const ImageRecord& image,

@@ -1,6 +1,5 @@
 // Smooths the reduced planar copies that the ghost maps compare, so that noise does not count as a
-// difference: a cross median, then a box mean. A stage that finds no memory for a plane leaves it
-// unfiltered, which only makes the maps trust a frame less.
+// difference: a cross median, then a box mean. Exhausted memory is thrown as std::bad_alloc.
 #pragma once
 
 #include "base/image.h"

@@ -3,7 +3,6 @@
 #include <tuple>
 
 #include "gloaming/denoise/engine_image.h"
-#include "threadpool/row_bands.h"
 
 namespace lowlux::gloaming {
 namespace {
@@ -35,8 +34,7 @@ Result runAligner(const GloamingContext& context, const Burst& burst, AlignJob& 
                   decltype(RunBatchAligner)& aligner, Alignment& alignment) {
   std::vector<FrameWork> work(burst.count());
   std::vector<AlignedFrame> frames(burst.count());
-  runBands(context.pool, burst.count(),
-           [&](int i) { frames[i] = prepareFrame(job, burst, i, work[i]); });
+  for (int i = 0; i < burst.count(); ++i) frames[i] = prepareFrame(job, burst, i, work[i]);
   if (const Result failure = aligner(job, {context.pool, context.framePools}, frames))
     return failure;
 
