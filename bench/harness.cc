@@ -106,7 +106,7 @@ bool addBenchmark(const char* name, void (*run)()) {
 // Runs the benchmarks whose names contain the argument; all without one.
 int main(int argc, char** argv) {
   using namespace lowlux::bench;
-  keepToProcessors(lowlux::kParts);
+  keepToProcessors(4);
   std::fprintf(table(), "%-40s %9s  %-26s %9s %8s %6s\n", "operation", "ms", "beside", "ms",
                "ratio", "goal");
   for (const auto& [name, run] : benchmarks()) {

@@ -17,13 +17,6 @@ namespace {
 thread_local int threadBudget = 0;
 thread_local const LentThreads* lentThreads = nullptr;
 
-int availableWorkers() {
-  if (threadBudget > 0) return threadBudget;
-  cpu_set_t processors;
-  if (sched_getaffinity(0, sizeof processors, &processors) != 0) return kParts;
-  return std::clamp(CPU_COUNT(&processors), 1, kParts);
-}
-
 void runBesideNewThreads(int helpers, FunctionRef<void()> work) {
   std::vector<std::thread> threads;
   try {
@@ -38,11 +31,19 @@ void runBesideNewThreads(int helpers, FunctionRef<void()> work) {
 
 }  // namespace
 
+int usableThreads() {
+  constexpr int kMostThreads = 6;
+  if (threadBudget > 0) return threadBudget;
+  cpu_set_t processors;
+  if (sched_getaffinity(0, sizeof processors, &processors) != 0) return kMostThreads;
+  return std::clamp(CPU_COUNT(&processors), 1, kMostThreads);
+}
+
 void runParts(int count, FunctionRef<void(int)> part) {
   if (count < 1) return;
   if (count == 1) return part(0);
 
-  const int budget = availableWorkers();
+  const int budget = usableThreads();
   const int workers = std::min(budget, count);
   const LentThreads* const lender = lentThreads;
   PartQueue queue(count, part);

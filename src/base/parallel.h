@@ -7,11 +7,18 @@
 
 namespace lowlux {
 
-// The usual cut, and the most threads that one call keeps busy.
+// How many threads the calling thread may keep busy, itself among them: one for each processor that
+// it may run on, but no more than six. More would shorten a capture by little, and cost as much
+// again in processor time, for waking them at each small step.
+int usableThreads();
+
+// The cut of work whose last bits depend on it, such as running sums of floats.
 inline constexpr int kParts = 4;
 
-// kParts, or 1 for a plane so small that starting threads costs more than it saves.
-constexpr int partsFor(Size size) { return size.area() >= 240'000 ? kParts : 1; }
+// How many parts to cut the rows of a plane into when that never shows: more than there are
+// threads, so that nobody waits long for the slowest processor. Starting any on a small plane costs
+// more than it saves.
+constexpr int partsFor(Size size) { return size.area() >= 240'000 ? 16 : 1; }
 
 // Calls part(0) .. part(count - 1), side by side, and returns when all have ended. The calling
 // thread takes its share, and all of it when no thread can be started. The first exception that a

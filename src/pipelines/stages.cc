@@ -1,5 +1,6 @@
 #include "pipelines/stages.h"
 
+#include "base/parallel.h"
 #include "core/tones/saturation.h"
 #include "pipelines/align/brightness_matching.h"
 #include "pipelines/align/motion_mask.h"
@@ -20,10 +21,6 @@
 
 namespace lowlux {
 namespace {
-
-// Beside the calling thread. Only the merge uses more than three. Two more would shorten it by a
-// tenth and cost as much again in processor time, for waking them at each small step.
-constexpr int kHelperThreads = 5;
 
 // For a stage that can fail for want of memory only.
 template <void (*kStage)(Capture&)>
@@ -67,7 +64,7 @@ constexpr Stage kStages[] = {
 
 Result runStages(Capture& capture, FunctionRef<void(const Stage&)> afterStage) {
   // Starting threads for each small step would cost a busy machine more than the steps.
-  capture.helpers = ThreadPool_Create(kHelperThreads);
+  if (const int helpers = usableThreads() - 1) capture.helpers = ThreadPool_Create(helpers);
   const LentPool lent(capture.helpers.get());
   for (const Stage& stage : kStages) {
     if (const Result failure = stage.run(capture)) return failure;

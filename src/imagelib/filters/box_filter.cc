@@ -17,7 +17,8 @@ auto meanOf(Window window) {
 
 int floatBandHeight(Size size, int parts) {
   constexpr int kBandsPerPart = 3;
-  parts = std::min(parts < 1 ? kParts : parts, partsFor(size));
+  constexpr int kLargePlane = 240'000;
+  parts = size.area() < kLargePlane ? 1 : parts < 1 ? kParts : parts;
   const int height = ceilDiv(size.height, parts) / kBandsPerPart;
   return parts == 1 || height == 0 ? size.height : height;
 }
