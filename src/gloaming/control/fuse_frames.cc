@@ -36,7 +36,8 @@ struct Selection {
 };
 
 // Sets the reference index. The caller's flags, if it set any, keep every frame.
-Selection chooseFrames(MemoryManager* memory, GloamingFrameList frames, GloamingParams& params) {
+Selection chooseFrames(const GloamingContext& context, GloamingFrameList frames,
+                       GloamingParams& params) {
   const auto flags = std::span(params.refFlags).first(frames.size());
   const auto flagged = std::ranges::count(flags, true);
   std::vector<int> scores(frames.size());
@@ -45,7 +46,8 @@ Selection chooseFrames(MemoryManager* memory, GloamingFrameList frames, Gloaming
   } else {
     std::array<bool, kGloamingMaxFrames> inUse;
     inUse.fill(true);
-    params.refIndex = AnalyzeInputFrames(memory, nullptr, frames, inUse, flags, scores);
+    params.refIndex =
+        AnalyzeInputFrames(context.memory, context.pool, frames, inUse, flags, scores);
   }
   std::vector<int> kept(frames.size());
   std::iota(kept.begin(), kept.end(), 0);
@@ -90,17 +92,9 @@ MotionGridSet takeGrids(const GloamingContext& context, const Burst& burst, Alig
   return taken;
 }
 
-}  // namespace
-
-Result GloamingFuseFrames(GloamingContext& context, GloamingFrameList frames,
-                          const ImageRecord& work, GloamingParams& params) {
+Result alignAndMerge(GloamingContext& context, const Burst& kept, OwnedPlane<u8> sceneMask,
+                     GloamingParams& params, const ImageRecord& work) {
   MemoryManager* memory = context.memory;
-  OwnedPlane<u8> sceneMask = std::move(context.subContext.sceneMask);
-  const Selection selection = chooseFrames(memory, frames, params);
-  const Burst kept = selection.burst();
-  params.validRect = Rect::of(kept.size());
-  if (kept.count() == 1) return GloamingImageCopy(kept.reference(), work);
-
   const float noiseLevel =
       noiseLevelFor(memory, context.pool, kept.reference(), params.denoiseLevel);
   prepareMasks(context, kept.size(), params, sceneMask);
@@ -121,6 +115,44 @@ Result GloamingFuseFrames(GloamingContext& context, GloamingFrameList frames,
   const MotionGridSet grids = takeGrids(context, kept, alignment, coverage.frames);
   const Selection fused(kept, coverage.frames);
   return FuseAlignedFrames(context, fused.burst(), grids, noiseLevel, params, work);
+}
+
+// The merge reads the other frames all over, but each pixel of the reference only just before it
+// writes that pixel. A refine comes after it, and may find no memory: then the frames must be
+// whole.
+bool canMergeInto(const ImageRecord& output, const Burst& burst, bool refines) {
+  const auto isShared = [&](const ImageRecord& frame, int plane) {
+    return frame.ppu8Plane[plane] == output.ppu8Plane[plane];
+  };
+  for (int i = 0; i < burst.count(); ++i) {
+    const ImageRecord& frame = burst.frames[i];
+    const bool isOutput = isShared(frame, 0) && isShared(frame, 1) &&
+                          std::ranges::equal(frame.i32Pitch, output.i32Pitch);
+    if (i == burst.refIndex && isOutput && !refines) continue;
+    if (isShared(frame, 0) || isShared(frame, 1)) return false;
+  }
+  return true;
+}
+
+}  // namespace
+
+Result GloamingFuseFrames(GloamingContext& context, GloamingFrameList frames,
+                          const ImageRecord* output, GloamingParams& params) {
+  OwnedPlane<u8> sceneMask = std::move(context.subContext.sceneMask);
+  const Selection selection = chooseFrames(context, frames, params);
+  const Burst kept = selection.burst();
+  const ImageRecord& target = output ? *output : kept.reference();
+  params.validRect = Rect::of(kept.size());
+  if (kept.count() == 1) return GloamingImageCopy(kept.reference(), target);
+  if (canMergeInto(target, kept, params.refineEnable)) {
+    return alignAndMerge(context, kept, std::move(sceneMask), params, target);
+  }
+  const Image merged = makeImage(context.memory, kept.size(), target.u32Format);
+  if (const Result failure =
+          alignAndMerge(context, kept, std::move(sceneMask), params, merged.record)) {
+    return failure;
+  }
+  return GloamingImageCopy(merged.record, target);
 }
 
 }  // namespace lowlux::gloaming

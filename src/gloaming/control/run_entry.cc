@@ -41,12 +41,6 @@ bool canMerge(GloamingFrameList frames, const ImageRecord* output) {
          (isSemiPlanar420(first.u32Format) || first.u32Format == kP010Lsb) && isEven(sizeOf(first));
 }
 
-bool sharesAPlane(const ImageRecord& output, GloamingFrameList frames) {
-  return std::ranges::any_of(frames, [&](const ImageRecord& frame) {
-    return frame.ppu8Plane[0] == output.ppu8Plane[0] || frame.ppu8Plane[1] == output.ppu8Plane[1];
-  });
-}
-
 FaceRect clampedInto(const FaceRect& rect, Size size) {
   const auto column = [&](int x) { return std::clamp(x, 0, size.width - 1); };
   const auto row = [&](int y) { return std::clamp(y, 0, size.height - 1); };
@@ -55,18 +49,12 @@ FaceRect clampedInto(const FaceRect& rect, Size size) {
 
 Result fuseInto(GloamingContext& context, GloamingParams& params, GloamingFrameList frames,
                 const ImageRecord* output) {
-  const Size size = sizeOf(frames.front());
-  const bool isDirect = output && !sharesAPlane(*output, frames);
-  const Image temporary =
-      isDirect ? Image() : makeImage(context.memory, size, frames.front().u32Format);
-
   GloamingParams run = params;
-  run.face.rect = clampedInto(run.face.rect, size);
-  const ImageRecord& work = isDirect ? *output : temporary.record;
-  if (const Result failure = GloamingFuseFrames(context, frames, work, run)) return failure;
+  run.face.rect = clampedInto(run.face.rect, sizeOf(frames.front()));
+  if (const Result failure = GloamingFuseFrames(context, frames, output, run)) return failure;
   params.refIndex = run.refIndex;
   params.validRect = run.validRect;
-  return isDirect ? kOk : GloamingImageCopy(work, output ? *output : frames[run.refIndex]);
+  return kOk;
 }
 
 }  // namespace
