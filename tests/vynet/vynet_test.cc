@@ -301,6 +301,8 @@ TEST(Vynet, AParameterCannotEnlargeATensorBeyondItsPlace) {
     EXPECT_EQ(bound.forward({{}}), value <= 2 ? kOk : kErrMismatch) << value;
   }
 
+  const Floats input(2);
+  mf_Vyn_SetInputBuffer(net, 0, input.data());
   VynProgress progress;
   const VynProgressCallback always = {[](VynProgress* record) { record->pauseRequest = 1; }};
   EXPECT_EQ(mf_Vyn_NetForwardResumable(net, nullptr, &progress, &always), kPaused);
