@@ -8,8 +8,10 @@
 
 #include "api/tuning.h"
 #include "base/memory/arena.h"
+#include "base/parallel.h"
 #include "harness.h"
 #include "pipelines/stages.h"
+#include "placement.h"
 #include "simulation/camera.h"
 
 namespace lowlux::bench {
@@ -107,6 +109,25 @@ void timeCaptures(bool withPerson, double goal) {
 
 BENCHMARK(capture) { timeCaptures(false, 40); }
 BENCHMARK(captureWithFace) { timeCaptures(true, 60); }
+
+// Phones have slow processors beside fast ones. Three busy threads make one slow here, and each of
+// a capture's threads stays where it is put, or the system would bring it away from there.
+BENCHMARK(captureBesideASlowProcessor) {
+  Session session(simulation::kUsualEvs, false);
+  const auto timeOn = [&](const char* name, int processors, const Setting& setting) {
+    const WorkerBudget budget(processors);
+    const OneThreadPerProcessor placement(processors);
+    std::vector<Timing> stages;
+    return measure(
+        std::string(setting.name) + name, [&] { session.capture(setting, stages); },
+        [&] { session.copyFrames(); });
+  };
+  for (const Setting& setting : {kSettings[0], kSettings[2]}) {
+    const Timing three = timeOn(" on three", 3, setting);
+    const SlowProcessor slow(3);
+    report(timeOn(" on three and a slow one", 4, setting), three, 1);
+  }
+}
 
 // With the fewest frames merged, the most go through every stage; and the other way round.
 BENCHMARK(memoryOf20Frames) {

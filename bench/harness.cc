@@ -23,16 +23,28 @@ std::map<std::string, void (*)()>& benchmarks() {
   return byName;
 }
 
-// Both sides get the same processors, however many threads they would start.
-void keepToProcessors(int count) {
-  cpu_set_t processors;
-  if (sched_getaffinity(0, sizeof processors, &processors) != 0) return;
-  for (int cpu = 0; CPU_COUNT(&processors) > count; ++cpu) CPU_CLR(cpu, &processors);
-  sched_setaffinity(0, sizeof processors, &processors);
-  cv::setNumThreads(CPU_COUNT(&processors));
+}  // namespace
+
+const std::vector<int>& processors() {
+  static const std::vector<int> kept = [] {
+    std::vector<int> usable;
+    cpu_set_t all;
+    if (sched_getaffinity(0, sizeof all, &all) != 0) return usable;
+    for (int cpu = 0; cpu < CPU_SETSIZE; ++cpu) {
+      if (CPU_ISSET(cpu, &all)) usable.push_back(cpu);
+    }
+    if (usable.size() > 4) usable.resize(4);
+    return usable;
+  }();
+  return kept;
 }
 
-}  // namespace
+void keepToProcessors() {
+  cpu_set_t kept;
+  CPU_ZERO(&kept);
+  for (const int cpu : processors()) CPU_SET(cpu, &kept);
+  sched_setaffinity(0, sizeof kept, &kept);
+}
 
 MemoryManager* memory() {
   static MemoryPool pool(nullptr, 300 << 20);
@@ -106,7 +118,8 @@ bool addBenchmark(const char* name, void (*run)()) {
 // Runs the benchmarks whose names contain the argument; all without one.
 int main(int argc, char** argv) {
   using namespace lowlux::bench;
-  keepToProcessors(4);
+  keepToProcessors();
+  cv::setNumThreads(static_cast<int>(processors().size()));
   std::fprintf(table(), "%-40s %9s  %-26s %9s %8s %6s\n", "operation", "ms", "beside", "ms",
                "ratio", "goal");
   for (const auto& [name, run] : benchmarks()) {

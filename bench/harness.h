@@ -5,12 +5,19 @@
 #include <functional>
 #include <opencv2/core.hpp>
 #include <string>
+#include <vector>
 
 #include "base/owned_plane.h"
 
 namespace lowlux::bench {
 
 inline constexpr Size kFullSize{4000, 3000};
+
+// What the benchmarks run on, OpenCV's side too: the first four processors that the process may
+// use.
+const std::vector<int>& processors();
+// Lets the calling thread, and those that it starts, run on all of them and no others.
+void keepToProcessors();
 
 // A pool like a handle's.
 MemoryManager* memory();
