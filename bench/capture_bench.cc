@@ -3,6 +3,7 @@
 #include <cmath>
 #include <cstdio>
 #include <cstdlib>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -51,11 +52,12 @@ class Session {
         shots_(shootStreet(evs_, withPerson)),
         frames_(shots_),
         picture_(kFullSize.width, kFullSize.height),
-        block_(nullptr, kPoolSize),
-        pool_(block_) {}
+        pool_(std::in_place, nullptr, kPoolSize) {}
 
   void copyFrames() { std::ranges::copy(shots_, frames_.begin()); }
-  double peakMegabytes() const { return pool_.peakBytes() / double(1 << 20); }
+  // Its pages are new to the process, like those of a new handle.
+  void renewPool() { pool_.emplace(nullptr, kPoolSize); }
+  double peakMegabytes() const { return pool_->arena.peakBytes() / double(1 << 20); }
 
   // Lowers each stage's timing to what it took in this run.
   void capture(const Setting& setting, std::vector<Timing>& best) {
@@ -68,7 +70,7 @@ class Session {
     params.lBlockDenoiseSigma = setting.blockDenoiseSigma;
     const i32 upright = 0;
     const FaceRect face{1980, 1840, 2420, 2360};
-    Capture capture(&pool_, setting.traits, list, picture_.record(), params,
+    Capture capture(&pool_->arena, setting.traits, list, picture_.record(), params,
                     {withPerson_, &upright, &face});
 
     std::size_t index = 0;
@@ -84,13 +86,19 @@ class Session {
   }
 
  private:
+  struct Pool {
+    Pool(MemoryManager* parent, std::size_t size) : block(parent, size), arena(block) {}
+
+    Buffer<std::byte> block;
+    Arena arena;
+  };
+
   bool withPerson_;
   std::vector<float> evs_;
   std::vector<simulation::Frame> shots_;
   std::vector<simulation::Frame> frames_;
   simulation::Frame picture_;
-  Buffer<std::byte> block_;
-  Arena pool_;
+  std::optional<Pool> pool_;
 };
 
 void timeCaptures(bool withPerson, double goal) {
@@ -102,6 +110,14 @@ void timeCaptures(bool withPerson, double goal) {
         setting.name + std::string(withPerson ? ", a face" : ""),
         [&] { session.capture(setting, stages); }, [&] { session.copyFrames(); });
     report(whole, copy, goal);
+    std::vector<Timing> firstStages;
+    const Timing first = measure(
+        "  the first of a handle", [&] { session.capture(setting, firstStages); },
+        [&] {
+          session.copyFrames();
+          session.renewPool();
+        });
+    report(first, whole, 1.2);
     for (const Timing& stage : stages) report(stage, copy);
   }
   std::fprintf(table(), "pool's peak with 8 frames: %.0f of 300 MB\n", session.peakMegabytes());

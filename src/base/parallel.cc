@@ -46,7 +46,7 @@ void runParts(int count, FunctionRef<void(int)> part) {
   const int budget = usableThreads();
   const int workers = std::min(budget, count);
   const LentThreads* const lender = lentThreads;
-  PartQueue queue(count, part);
+  PartQueue queue(count, workers, part);
   const auto work = [&] {
     const LentThreads* const own = std::exchange(lentThreads, lender);
     queue.drain(budget / workers);

@@ -2,29 +2,24 @@
 
 #include <atomic>
 #include <exception>
-#include <mutex>
-#include <new>
 #include <shared_mutex>
+#include <thread>
 
 #include "base/function_ref.h"
-#include "base/parallel.h"
 
 namespace lowlux {
 
-// Hands the parts out in order, to whichever thread asks next.
+// Hands the parts out in order, to whichever thread asks next. Phones have slow processors beside
+// fast ones: a thread that was slow of late leaves the last parts to the others, so that nobody
+// waits for it. The one that made the queue always takes its share.
 class PartQueue {
  public:
-  PartQueue(int count, FunctionRef<void(int)> part) : count_(count), part_(part) {}
+  // For at most `threads` threads.
+  PartQueue(int count, int threads, FunctionRef<void(int)> part)
+      : count_(count), others_(threads - 1), part_(part) {}
 
   // Runs parts until none is left or one has thrown. Each may use `nestedWorkers` threads.
-  void drain(int nestedWorkers) noexcept {
-    const WorkerBudget budget(nestedWorkers);
-    try {
-      for (int index = next_++; index < count_ && !failed_; index = next_++) run(index);
-    } catch (...) {
-      if (!failed_.exchange(true)) failure_ = std::current_exception();
-    }
-  }
+  void drain(int nestedWorkers) noexcept;
 
   // Call when every drain has returned.
   void rethrowFailure() const {
@@ -32,21 +27,17 @@ class PartQueue {
   }
 
  private:
-  // Whether there is memory enough must not depend on how many parts happen to run at once.
-  void run(int index) {
-    try {
-      const std::shared_lock besideOthers(running_);
-      return part_(index);
-    } catch (const std::bad_alloc&) {
-    }
-    const std::scoped_lock alone(running_);
-    part_(index);
-  }
+  bool leavesTheRest() const;
+  void run(int index);
 
   const int count_;
+  const int others_;
   const FunctionRef<void(int)> part_;
+  const std::thread::id owner_ = std::this_thread::get_id();
   std::shared_mutex running_;
   std::atomic<int> next_ = 0;
+  std::atomic<int> ended_ = 0;
+  std::atomic<double> spent_ = 0;  // seconds, on the parts that have ended
   std::atomic<bool> failed_ = false;
   std::exception_ptr failure_;
 };

@@ -38,9 +38,10 @@ int helpersIn(const ThreadPool* pool) {
 
 // One task for each helper, not for each band, so that any number of bands fits the queue.
 void runBands(ThreadPool* pool, int count, FunctionRef<void(int)> band) {
-  PartQueue bands(count, band);
+  const int helpers = std::min(count - 1, helpersIn(pool));
+  PartQueue bands(count, 1 + helpers, band);
   // The pool is all the threads a band gets: it starts none of its own.
-  runBesidePool(pool, std::min(count - 1, helpersIn(pool)), [&] { bands.drain(1); });
+  runBesidePool(pool, helpers, [&] { bands.drain(1); });
   bands.rethrowFailure();
 }
 

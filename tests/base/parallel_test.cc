@@ -4,6 +4,7 @@
 
 #include <array>
 #include <atomic>
+#include <barrier>
 #include <latch>
 #include <mutex>
 #include <new>
@@ -11,6 +12,7 @@
 #include <thread>
 #include <vector>
 
+#include "base/part_queue.h"
 #include "support/no_threads.h"
 
 namespace lowlux {
@@ -91,6 +93,34 @@ TEST(RunParts, APartThatRunsOutOfMemoryIsRunAgainAloneBeforeItFails) {
       EXPECT_THROW(runParts(4, part), std::bad_alloc);
     }
   }
+}
+
+// As on a phone's slow processors.
+TEST(PartQueue, ASlowThreadLeavesTheLastPartsToTheOthers) {
+  constexpr int kRounds = 40;
+  std::barrier round(2);
+  std::atomic<PartQueue*> queue = nullptr;
+  int taken = 0;  // by the slow thread, in the second half
+  std::thread slow([&] {
+    for (int i = 0; i < kRounds; ++i) {
+      round.arrive_and_wait();
+      queue.load()->drain(1);
+      round.arrive_and_wait();
+    }
+  });
+  for (int i = 0; i < kRounds; ++i) {
+    PartQueue parts(2, 2, [&](int) {
+      const bool isSlow = std::this_thread::get_id() == slow.get_id();
+      taken += isSlow && i >= kRounds / 2;
+      std::this_thread::sleep_for(std::chrono::milliseconds(isSlow ? 8 : 1));
+    });
+    queue = &parts;
+    round.arrive_and_wait();
+    parts.drain(1);
+    round.arrive_and_wait();
+  }
+  slow.join();
+  EXPECT_LE(taken, 2);
 }
 
 TEST(RunParts, TheCallerRunsEveryPartWhenNoThreadCanBeStarted) {

@@ -34,7 +34,7 @@ void forEachMovedFrame(const AlignJob& job, const AlignPools& pools,
     if (frame == job.refIndex) return;
     task(frame, pools.main && !pools.perFrame.empty() ? pools.perFrame[frame] : nullptr);
   };
-  PartQueue frames(job.frameCount, align);
+  PartQueue frames(job.frameCount, kFramesAtATime, align);
   runBands(pools.main, std::min(job.frameCount - 1, kFramesAtATime), [&](int) { frames.drain(1); });
   frames.rethrowFailure();
 }
