@@ -101,10 +101,8 @@ Result dvFC(const PST_DROVAIMG& in, const PST_DROVAFCPARAM& param, const PST_DRO
   const nn::DotOrder order = how.portable()  ? nn::DotOrder::kOneByOne
                              : in.isVector() ? nn::DotOrder::kFourLanes
                                              : nn::DotOrder::kEightFusedLanes;
-  return how.inBlocks(out.iImgWth, [&](Range values) {
-    const FilterTask task = layer.outputs(values);
+  return layer.run(how, [order](const FilterTask& task) {
     nn::dense(task.input, task.filters, order, task.output);
-    return kOk;
   });
 }
 

@@ -1,5 +1,6 @@
 // Padding, convolution and deconvolution.
 #include "drova/layers/layer_case.h"
+#include "nn/layout/strided_copy.h"
 
 namespace lowlux::drova::layer_test {
 namespace {
@@ -112,30 +113,53 @@ TEST(Padding, FillsRepeatsOrRefuses) {
   }
 }
 
-TEST(Convolution, EveryPathGivesTheObviousSums) {
+TEST(Convolution, GivesTheObviousSums) {
   std::vector<Filter> filters = {
       {"pointwise with stride 2", {{1, 1}, {2, 2}}, {1, 14, 14}, 1},
       {"unequal dilations", {{3, 3}, {1, 1}, {2, 1}, {1, 2, 1, 2}}},
       {"unequal strides", {{2, 3}, {2, 1}, {1, 1}, {0, 1, 2, 0}}},
       {"dilated line", {{3, 1}, {1, 1}, {2, 2}}},
       {"groups", {{3, 3}, {1, 1}, {1, 1}, {1, 1, 1, 1}}, {4, 5, 6}, 10, 2},
-      {"groups of the general kind", {{2, 2}, {2, 2}}, {4, 5, 6}, 6, 2},
+      {"groups with stride 2", {{2, 2}, {2, 2}}, {4, 5, 6}, 6, 2},
       {"depthwise", {{3, 3}, {2, 2}, {1, 1}, {1, 1, 1, 1}}, {5, 5, 6}, 5, 5},
       {"no bias", {{3, 3}}, {2, 4, 5}, 5, 1, 0},
-      {"no bias, general", {{4, 4}}, {2, 4, 5}, 5, 1, 2},
+      {"no bias by a flag above 1", {{4, 4}}, {2, 4, 5}, 5, 1, 2},
   };
-  const auto addEach = [&](std::span<const DirectConvolution> kernels) {
-    for (const auto& [shape] : kernels)
-      filters.push_back({nameOf(shape), shape.window({5, 4, 3, 2})});
-  };
-  addEach(dvConvKernelTable);
-  addEach(kLineKernels);
+  for (const auto& [shape] : dvConvKernelTable) {
+    filters.push_back({nameOf(shape), shape.window({5, 4, 3, 2})});
+  }
   std::vector<Case> cases;
   for (const Filter& filter : filters) {
     cases.push_back(convolutionCase(filter, DROVA_PAD_CONSTANT, 0.5f));
     cases.push_back(convolutionCase(filter, DROVA_PAD_REPLICATE, 0));
   }
   expectResults(cases);
+}
+
+TEST(Convolution, NamedKernelsAndStepsAgreeWithTheLayer) {
+  for (const DirectConvolution& kernel : dvConvKernelTable) {
+    SCOPED_TRACE(nameOf(kernel.shape));
+    const Filter filter{"", kernel.shape.window({5, 4, 3, 2})};
+    const Case layer = convolutionCase(filter, DROVA_PAD_REPLICATE, 0);
+    const auto& param = std::get<PST_DROVACONVPARAM>(layer.layer.param);
+    const nn::ConstTensor<float> in = layer.layer.inputs[0].tensor();
+    const Values expected = OwnedImage(layer.expected[0]).values();
+
+    const OwnedImage out(Map{layer.expected[0].shape});
+    kernel({in,
+            {param.stKnlMat.pfMatData, param.stBias.data()},
+            param.stKnlMat.iKnlMatWth,
+            out.tensor()},
+           param.stConvPad);
+    EXPECT_THAT(out.values(), testing::Pointwise(testing::FloatNear(kRounding), expected));
+
+    const OwnedImage columns(Map{{param.stKnlMat.iKnlMatWth, out.iImgHgt, out.iImgWth}});
+    const OwnedImage product(Map{out.shape()});
+    EXPECT_EQ(dvIm2Col(in, param, columns.tensor()), kOk);
+    dvDeconvGemm_neon(param.stKnlMat.pfMatData, columns.tensor(), product.tensor());
+    dvAddChannelBias_neon(product.tensor(), param.stBias.data());
+    EXPECT_THAT(product.values(), testing::Pointwise(testing::FloatNear(kRounding), expected));
+  }
 }
 
 Layer wholeInputConvolution(i32 rows, i32 biasTerm) {
@@ -185,14 +209,14 @@ TEST(Convolution, Refusals) {
   });
 }
 
-TEST(Deconvolution, EveryPathGivesTheObviousSums) {
+TEST(Deconvolution, GivesTheObviousSums) {
   constexpr nn::Pads kCut{1, 0, 2, 1};
   std::vector<Filter> filters = {
-      {"as a product", {{5, 2}, {3, 1}, {1, 1}, kCut}},
-      {"as a product, stride beyond the kernel, no bias", {{1, 1}, {2, 2}}, {2, 3, 4}, 5, 1, 0},
+      {"oblong", {{5, 2}, {3, 1}, {1, 1}, kCut}},
+      {"stride beyond the kernel, no bias", {{1, 1}, {2, 2}}, {2, 3, 4}, 5, 1, 0},
       {"dilated", {{3, 2}, {2, 2}, {1, 2}, kCut}},
       {"groups", {{2, 2}, {2, 2}}, {4, 3, 5}, 10, 2},
-      {"groups as a product", {{5, 5}}, {4, 3, 5}, 6, 2},
+      {"groups of 5 x 5", {{5, 5}}, {4, 3, 5}, 6, 2},
       {"groups, dilated", {{3, 3}, {1, 1}, {2, 2}}, {4, 3, 5}, 6, 2},
       {"depthwise 4 x 4", {{4, 4}, {2, 2}, {1, 1}, {1, 1, 1, 1}}, {5, 3, 5}, 5, 5},
       {"depthwise 3 x 3", {{3, 3}, {2, 2}}, {5, 3, 5}, 5, 5},
@@ -207,6 +231,36 @@ TEST(Deconvolution, EveryPathGivesTheObviousSums) {
     cases.push_back(deconvolutionCase(filter, DROVA_FRAMEWORK_BB));
   }
   expectResults(cases);
+}
+
+TEST(Deconvolution, NamedKernelsAndStepsAgreeWithTheLayer) {
+  for (const DirectDeconvolution& kernel : dvDeconvKernelTable) {
+    SCOPED_TRACE(nameOf(kernel.shape));
+    const Filter filter{"", kernel.shape.window({1, 0, 2, 1}), {3, 4, 5}};
+    const Case layer = deconvolutionCase(filter, DROVA_FRAMEWORK_AA);
+    const auto& param = std::get<PST_DROVADECONVPARAM>(layer.layer.param);
+    const nn::ConstTensor<float> in = layer.layer.inputs[0].tensor();
+    const Values expected = OwnedImage(layer.expected[0]).values();
+    const auto [rows, columns, weights] = param.stKnlMat;
+
+    Values changed(rows * columns);
+    EXPECT_EQ(dvDeconvReorderKernel(weights, param.order(), filter.counts(), changed.data()), kOk);
+    const OwnedImage full(Map{filter.output(filter.window.extent(in.size()))});
+    kernel({in, {changed.data(), param.stBiasVect.data()}, columns, full.tensor()});
+    const OwnedImage cut(Map{layer.expected[0].shape});
+    EXPECT_EQ(dvCutBorder(full.tensor(), param.stPad, cut.tensor()), kOk);
+    EXPECT_THAT(cut.values(), testing::Pointwise(testing::FloatNear(kRounding), expected));
+
+    const int taps = changed.size() / in.channels;
+    nn::permute<float>({weights, {1, in.channels, taps}}, {0, 2, 1},
+                       {changed.data(), {1, taps, in.channels}});
+    const OwnedImage product(Map{{taps, in.height, in.width}});
+    const OwnedImage sums(Map{cut.shape()});
+    dvDeconvGemm_neon(changed.data(), in, product.tensor());
+    dvDeconvCol2Im(product.tensor(), filter.window, sums.tensor());
+    dvAddChannelBias_neon(sums.tensor(), param.stBiasVect.data());
+    EXPECT_THAT(sums.values(), testing::Pointwise(testing::FloatNear(kRounding), expected));
+  }
 }
 
 TEST(Deconvolution, Refusals) {

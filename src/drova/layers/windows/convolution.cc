@@ -1,10 +1,8 @@
 #include "drova/layers/windows/convolution.h"
 
-#include <optional>
-
-#include "nn/layout/strided_copy.h"
 #include "nn/weighted/convolution.h"
 #include "nn/weighted/dense.h"
+#include "nn/windows/pooling.h"
 
 namespace lowlux::drova {
 namespace {
@@ -66,22 +64,6 @@ Result checkWindow(Size in, const PST_DROVACONVPARAM& param, Size out) {
 
 Result checkAppliedPad(const PST_DROVAPAD& pad) { return pad.isZero() ? kOk : checkPad(pad); }
 
-Result convolveWith(const DirectConvolution* kernel, const PST_DROVACONVTASK& task,
-                    const PST_DROVACONVPARAM& param, Execution how) {
-  if (!kernel) {
-    try {
-      return dvConvGeneral_neon(task, param);
-    } catch (const std::bad_alloc&) {
-      return dvConvScalar_c(task, param);
-    }
-  }
-  if (const Result failure = checkAppliedPad(param.stConvPad)) return failure;
-  return how.inBlocks(task.output.channels, [&](Range channels) {
-    (*kernel)(task.outputs(channels), param.stConvPad);
-    return kOk;
-  });
-}
-
 }  // namespace
 
 Size PST_DROVACONVPARAM::outputSize(Size input) const {
@@ -113,18 +95,11 @@ Result dvConvGroups(const PST_DROVAIMG& in, const PST_DROVACONVPARAM& param,
   if (const Result failure = crvParamCheck(in, param, out)) {
     return logged(failure, how.portable() ? "crvParamCheck Err: %x \n" : "%x \n");
   }
-  const int groups = param.iGroupNum;
+  const i64 weightsPerOutput = in.iImgChnl / param.iGroupNum * param.window().kernel.area();
   const PST_DROVACONVTASK layer{in.tensor(),
                                 filtersOf(param.stKnlMat, param.stBias, param.iBiasTerm),
-                                in.iImgChnl / groups * param.window().kernel.area(), out.tensor()};
-  if (groups == in.iImgChnl && groups == out.iImgChnl) how.iTaskMode = kOnCallingThread;
-  for (int g = 0; g < groups; ++g) {
-    const PST_DROVACONVTASK task = layer.group(g, groups);
-    const Result result =
-        how.portable() ? dvConvScalar_c(task, param) : dvConvSelectKernel(task, param, how);
-    if (result != kOk) return logged(result);
-  }
-  return kOk;
+                                weightsPerOutput, out.tensor(), param.iGroupNum};
+  return logged(dvConvSelectKernel(layer, param, how));
 }
 
 Result dvConvGlobal(const PST_DROVAIMG& in, const PST_DROVACONVPARAM& param,
@@ -147,60 +122,32 @@ Result dvConvGlobal(const PST_DROVAIMG& in, const PST_DROVACONVPARAM& param,
 
 Result dvConvSelectKernel(const PST_DROVACONVTASK& task, const PST_DROVACONVPARAM& param,
                           Execution how) {
-  return param.iKnlH == param.iKnlW ? dvConvDirect_neon(task, param, how)
-                                    : dvConvTasks_neon(task, param, how);
-}
-
-Result dvConvDirect_neon(const PST_DROVACONVTASK& task, const PST_DROVACONVPARAM& param,
-                         Execution how) {
-  return convolveWith(kernelFor(dvConvKernelTable, param.window()), task, param, how);
-}
-
-Result dvConvTasks_neon(const PST_DROVACONVTASK& task, const PST_DROVACONVPARAM& param,
-                        Execution how) {
-  return convolveWith(kernelFor(kLineKernels, param.window()), task, param, how);
+  if (const Result failure = checkAppliedPad(param.stConvPad)) return failure;
+  return task.run(how, [&](const PST_DROVACONVTASK& part) {
+    nn::convolve(part.input, part.filters, param.window(), part.groups, param.stConvPad.outside(),
+                 part.output);
+  });
 }
 
 void DirectConvolution::operator()(const PST_DROVACONVTASK& task, const PST_DROVAPAD& pad) const {
-  nn::convolve(task.input, task.filters, shape.window(pad.pads()), 1, pad.outside(), task.output);
-}
-
-Result dvConvGeneral_neon(const PST_DROVACONVTASK& task, const PST_DROVACONVPARAM& param) {
-  const ScratchMap columns(
-      {clampTo<int>(task.weightsPerOutput), task.output.height, task.output.width});
-  if (const Result failure = dvIm2Col(task.input, param, columns)) return failure;
-  dvConv1x1S1_neon({columns, {task.filters.weights}, task.weightsPerOutput, task.output});
-  if (task.filters.bias) dvAddChannelBias_neon(task.output, task.filters.bias);
-  return kOk;
-}
-
-Result dvConvScalar_c(const PST_DROVACONVTASK& task, const PST_DROVACONVPARAM& param) {
-  if (const Result failure = checkAppliedPad(param.stConvPad)) return failure;
-  nn::convolve(task.input, task.filters, param.window(), 1, param.stConvPad.outside(), task.output);
-  return kOk;
+  nn::convolve(task.input, task.filters, shape.window(pad.pads()), task.groups, pad.outside(),
+               task.output);
 }
 
 Result dvIm2Col(nn::ConstTensor<float> in, const PST_DROVACONVPARAM& param,
                 nn::Tensor<float> columns) {
   if (!in.data || !columns.data) return logged(kErrIm2ColNull);
-  std::optional<ScratchMap> padded;
-  if (!param.stConvPad.isZero()) {
-    const Size size = param.stConvPad.pads().around(in.size());
-    padded.emplace(nn::Shape{in.channels, size.height, size.width});
-    if (const Result failure = dvMakeBorder3D_neon(in, param.stConvPad, *padded)) {
-      return fail(failure, "[ERROR] dvMakeBorder3D_neon\n");
-    }
-    in = *padded;
-  }
-  const std::array<std::ptrdiff_t, 3> steps = {0, i64{in.rowPitch} * param.iStride_h,
-                                               param.iStride_w};
+  if (const Result failure = checkAppliedPad(param.stConvPad)) return failure;
+  const nn::Window window = param.window();
   for (int tap = 0; tap < columns.channels; ++tap) {
     const int kx = tap % param.iKnlW;
     const int ky = tap / param.iKnlW % param.iKnlH;
-    const float* first =
-        &in.at(tap / param.iKnlW / param.iKnlH, ky * param.iDilation_h, kx * param.iDilation_w);
-    const nn::Tensor<float> plane = columns.channel(tap);
-    nn::copyStrided(nn::Strided<const float>{first, steps}, nn::strided(plane), plane.shape());
+    nn::Window single{{1, 1}, window.stride, {1, 1}, window.pads};
+    single.pads.left -= kx * param.iDilation_w;
+    single.pads.top -= ky * param.iDilation_h;
+    // The maximum over a window of one value copies it.
+    nn::maxPool(in.channel(tap / param.iKnlW / param.iKnlH), single, param.stConvPad.outside(),
+                columns.channel(tap));
   }
   return kOk;
 }

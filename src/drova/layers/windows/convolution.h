@@ -1,7 +1,7 @@
 #pragma once
 
-#include "drova/execution.h"
 #include "drova/layers/windows/filter_task.h"
+#include "drova/padding.h"
 
 namespace lowlux::drova {
 
@@ -32,8 +32,7 @@ inline constexpr Result kErrConvParam = 4;
 inline constexpr Result kErrConvGlobalSize = 100;
 inline constexpr Result kErrIm2ColNull = 514;
 
-// The layer: checks, then one convolution for each group. Stands for dvConvGroups_neon and
-// dvConvGroups_c.
+// The layer. Stands for dvConvGroups_neon and dvConvGroups_c.
 Result dvConvGroups(const PST_DROVAIMG& in, const PST_DROVACONVPARAM& param,
                     const PST_DROVAIMG& out, Execution how);
 Result crvParamCheck(const PST_DROVAIMG& in, const PST_DROVACONVPARAM& param,
@@ -44,27 +43,25 @@ Result crvParamCheck(const PST_DROVAIMG& in, const PST_DROVACONVPARAM& param,
 Result dvConvGlobal(const PST_DROVAIMG& in, const PST_DROVACONVPARAM& param,
                     const PST_DROVAIMG& out);
 
-// One group of a checked layer.
+// A checked layer, or some of it.
 using PST_DROVACONVTASK = FilterTask;
 
-// The ways to compute it, which agree to rounding. The first chooses among the others.
 Result dvConvSelectKernel(const PST_DROVACONVTASK& task, const PST_DROVACONVPARAM& param,
                           Execution how);
-// In tasks, with the shape's kernel in dvConvKernelTable or kLineKernels. Other shapes go on to the
-// general convolution, and from there to the scalar one if memory is short.
-Result dvConvDirect_neon(const PST_DROVACONVTASK& task, const PST_DROVACONVPARAM& param,
-                         Execution how);
-Result dvConvTasks_neon(const PST_DROVACONVTASK& task, const PST_DROVACONVPARAM& param,
-                        Execution how);
-// The weights times a matrix of columns; the bias comes last.
-Result dvConvGeneral_neon(const PST_DROVACONVTASK& task, const PST_DROVACONVPARAM& param);
-Result dvConvScalar_c(const PST_DROVACONVTASK& task, const PST_DROVACONVPARAM& param);
+// One way serves every window, under the names of all.
+inline constexpr auto& dvConvDirect_neon = dvConvSelectKernel;
+inline constexpr auto& dvConvTasks_neon = dvConvSelectKernel;
+inline constexpr auto& dvConvGeneral_neon = dvConvSelectKernel;
+inline constexpr auto& dvConvScalar_c = dvConvSelectKernel;
 
-// For any stride. Plane (c * iKnlH + ky) * iKnlW + kx of `columns` is what that tap sees of channel
-// c at each position of the output. Stands for dvIm2Col_neon and dvIm2ColAnyStride_c.
+// The layer needs nothing of what follows; it is for callers.
+
+// Plane (c * iKnlH + ky) * iKnlW + kx of `columns` is what that tap sees of channel c at each
+// position of the output. Stands for dvIm2Col_neon and dvIm2ColAnyStride_c.
 Result dvIm2Col(nn::ConstTensor<float> in, const PST_DROVACONVPARAM& param,
                 nn::Tensor<float> columns);
 
+// The convolution with a window of this shape.
 struct DirectConvolution {
   nn::KernelShape shape;
   void operator()(const PST_DROVACONVTASK& task, const PST_DROVAPAD& pad = {}) const;
@@ -81,11 +78,9 @@ inline constexpr DirectConvolution
 // clang-format on
 
 inline constexpr DirectConvolution dvConvKernelTable[] = {
-    dvConv1x1S1_neon,   dvConv2x2S1_neon,   dvConv3x3S1_neon, dvConv3x3S1D2_neon,
-    dvConv3x3S1D4_neon, dvConv3x3S1D8_neon, dvConv3x3S2_neon, dvConv4x4S4_neon,
-    dvConv5x5S1_neon,   dvConv5x5S2_neon,   dvConv7x7S1_neon, dvConv7x7S2_neon};
-inline constexpr DirectConvolution kLineKernels[] = {dvConv1x3S1_neon, dvConv1x5S1_neon,
-                                                     dvConv1x7S1_neon, dvConv3x1S1_neon,
-                                                     dvConv5x1S1_neon, dvConv7x1S1_neon};
+    dvConv1x1S1_neon,   dvConv2x2S1_neon, dvConv3x3S1_neon, dvConv3x3S1D2_neon, dvConv3x3S1D4_neon,
+    dvConv3x3S1D8_neon, dvConv3x3S2_neon, dvConv4x4S4_neon, dvConv5x5S1_neon,   dvConv5x5S2_neon,
+    dvConv7x7S1_neon,   dvConv7x7S2_neon, dvConv1x3S1_neon, dvConv1x5S1_neon,   dvConv1x7S1_neon,
+    dvConv3x1S1_neon,   dvConv5x1S1_neon, dvConv7x1S1_neon};
 
 }  // namespace lowlux::drova

@@ -1,7 +1,5 @@
 #include "drova/layers/windows/deconvolution.h"
 
-#include <vector>
-
 #include "drova/layers/windows/convolution.h"
 
 namespace lowlux::drova {
@@ -19,71 +17,10 @@ Result check(const PST_DROVAIMG& in, const PST_DROVADECONVPARAM& param, const PS
       param.iFramework != DROVA_FRAMEWORK_BB) {
     return fail(DROVA_ERR_DECONV_PARAM, "Deconv Net Frame Error \n");
   }
-  const nn::Pads pads = param.stPad.appliedPads();
-  const bool fits = param.window().isWellFormed() && !pads.anyNegative() &&
-                    pads.around(out.size()) == param.window().extent(in.size());
+  const nn::Window window = param.window();
+  const bool fits = window.isWellFormed() && !window.pads.anyNegative() &&
+                    window.pads.around(out.size()) == window.extent(in.size());
   return fits ? kOk : DROVA_ERR_DECONV_PARAM;
-}
-
-// Without what the pads cut off.
-nn::Window cutWindowOf(const PST_DROVADECONVPARAM& param) {
-  nn::Window window = param.window();
-  window.pads = param.stPad.appliedPads();
-  return window;
-}
-
-nn::KernelCounts countsOf(const PST_DROVADECONVTASK& task, const PST_DROVADECONVPARAM& param) {
-  return {1, task.output.channels, task.input.channels, param.window().kernel.area()};
-}
-
-// Lets `compute` write the full result, and leaves what the pads keep of it in the task's output.
-Result throughFullSize(PST_DROVADECONVTASK task, const PST_DROVADECONVPARAM& param,
-                       FunctionRef<Result(const PST_DROVADECONVTASK&)> compute) {
-  const Size size = param.window().extent(task.input.size());
-  if (size == task.output.size()) return compute(task);
-  const ScratchMap full({task.output.channels, size.height, size.width});
-  const nn::Tensor<float> output = std::exchange(task.output, full);
-  if (const Result failure = compute(task)) return failure;
-  return dvCutBorder(full, param.stPad, output);
-}
-
-Result deconvolveDirectly(const DirectDeconvolution& kernel, PST_DROVADECONVTASK task,
-                          const PST_DROVADECONVPARAM& param, Execution how) {
-  const Buffer<float> reordered =
-      dvFastMalloc_Align16Byte(task.output.channels * task.weightsPerOutput);
-  if (const Result failure = dvDeconvReorderKernel(task.filters.weights, param.order(),
-                                                   countsOf(task, param), reordered.data())) {
-    return failure;
-  }
-  task.filters.weights = reordered.data();
-  return throughFullSize(task, param, [&](const PST_DROVADECONVTASK& full) {
-    return how.inBlocks(full.output.channels, [&](Range channels) {
-      kernel(full.outputs(channels));
-      return kOk;
-    });
-  });
-}
-
-void deconvolveAsProduct(const PST_DROVADECONVTASK& task, const PST_DROVADECONVPARAM& param) {
-  const nn::KernelCounts counts = countsOf(task, param);
-  std::vector<float> matrix;  // [output][tap][input]
-  for (int o = 0; o < counts.outputs; ++o) {
-    for (int tap = 0; tap < counts.taps; ++tap) {
-      for (int i = 0; i < counts.inputs; ++i) {
-        matrix.push_back(task.filters.weights[counts.offset(param.order(), 0, o, i) + tap]);
-      }
-    }
-  }
-  const ScratchMap product(
-      {clampTo<int>(counts.outputs * counts.taps), task.input.height, task.input.width});
-  dvDeconvGemm_neon(matrix.data(), task.input, product);
-  dvDeconvCol2Im(product, cutWindowOf(param), task.output);
-  if (task.filters.bias) dvAddChannelBias_neon(task.output, task.filters.bias);
-}
-
-void deconvolvePlainly(const PST_DROVADECONVTASK& task, const PST_DROVADECONVPARAM& param,
-                       int groups) {
-  nn::deconvolve(task.input, task.filters, param.order(), cutWindowOf(param), groups, task.output);
 }
 
 }  // namespace
@@ -93,50 +30,36 @@ Result dvDeconv(const PST_DROVAIMG& in, const PST_DROVADECONVPARAM& param, const
   if (const Result failure = check(in, param, out, how)) {
     return how.refuse(failure, "%x \n", failure);
   }
-  const int groups = param.iGroup;
-  const PST_DROVADECONVTASK layer{
-      in.tensor(), filtersOf(param.stKnlMat, param.stBiasVect, param.iBiasTerm),
-      in.iImgChnl / groups * param.window().kernel.area(), out.tensor()};
-  if (how.portable()) {
-    deconvolvePlainly(layer, param, groups);
-    return kOk;
-  }
-  if (groups > 1 && groups == in.iImgChnl && groups == out.iImgChnl) {
-    how.iTaskMode = kOnCallingThread;
-    if (dvDeconvDwK4S2_neon.shape.serves(param.window())) {
-      return throughFullSize(layer, param, [](const PST_DROVADECONVTASK& full) {
-        dvDeconvDwK4S2_neon(full);
-        return kOk;
-      });
-    }
-  }
-  for (int g = 0; g < groups; ++g) {
-    if (const Result failure = dvDeconvGroup_neon(layer.group(g, groups), param, how)) {
-      return logged(failure);
-    }
-  }
-  return kOk;
+  const i64 weightsPerOutput = in.iImgChnl / param.iGroup * param.window().kernel.area();
+  const PST_DROVADECONVTASK layer{in.tensor(),
+                                  filtersOf(param.stKnlMat, param.stBiasVect, param.iBiasTerm),
+                                  weightsPerOutput, out.tensor(), param.iGroup};
+  return logged(dvDeconvGroup_neon(layer, param, how));
 }
 
 Result dvDeconvGroup_neon(const PST_DROVADECONVTASK& task, const PST_DROVADECONVPARAM& param,
                           Execution how) {
-  if (const DirectDeconvolution* kernel = kernelFor(dvDeconvKernelTable, param.window())) {
-    return deconvolveDirectly(*kernel, task, param, how);
+  if (!task.filters.weights) return DROVA_ERR_DECONV_MALLOC;
+  PST_DROVADECONVTASK layer = task;
+  nn::WeightOrder order = param.order();
+  Buffer<float> reordered;
+  if (task.splits(how)) {  // The weights of a few outputs must lie together.
+    const int groups = task.groups;
+    const nn::KernelCounts counts{groups, task.output.channels / groups,
+                                  task.input.channels / groups, param.window().kernel.area()};
+    reordered = dvFastMalloc_Align16Byte(task.output.channels * task.weightsPerOutput);
+    dvDeconvReorderKernel(task.filters.weights, order, counts, reordered.data());
+    layer.filters.weights = reordered.data();
+    order = nn::WeightOrder::kOutputFirst;
   }
-  if (param.window().dilation == Size{1, 1}) {
-    try {
-      deconvolveAsProduct(task, param);
-      return kOk;
-    } catch (const std::bad_alloc&) {  // The plain form needs next to no memory.
-    }
-  }
-  deconvolvePlainly(task, param, 1);
-  return kOk;
+  return layer.run(how, [&](const PST_DROVADECONVTASK& part) {
+    nn::deconvolve(part.input, part.filters, order, param.window(), part.groups, part.output);
+  });
 }
 
 void DirectDeconvolution::operator()(const PST_DROVADECONVTASK& task) const {
   nn::deconvolve(task.input, task.filters, nn::WeightOrder::kOutputFirst, shape.window(),
-                 depthwise ? task.output.channels : 1, task.output);
+                 task.groups, task.output);
 }
 
 Result dvDeconvReorderKernel(const float* weights, nn::WeightOrder order,

@@ -1,9 +1,9 @@
 // The transposed convolution: every input value adds a weighted kernel to the output.
 #pragma once
 
-#include "drova/execution.h"
 #include "drova/layers/framework.h"
 #include "drova/layers/windows/filter_task.h"
+#include "drova/padding.h"
 #include "nn/weighted/deconvolution.h"
 
 namespace lowlux::drova {
@@ -22,9 +22,11 @@ struct PST_DROVADECONVPARAM {
   PST_DROVAMAT stKnlMat = {};
   PST_DROVAVECT stBiasVect = {};
 
-  // Of the full result.
   nn::Window window() const {
-    return {{iKernelWth, iKernelHgt}, {iStrideWth, iStrideHgt}, {iDilationWth, iDilationHgt}};
+    return {{iKernelWth, iKernelHgt},
+            {iStrideWth, iStrideHgt},
+            {iDilationWth, iDilationHgt},
+            stPad.appliedPads()};
   }
   nn::WeightOrder order() const {
     return iFramework == DROVA_FRAMEWORK_AA ? nn::WeightOrder::kInputFirst
@@ -39,16 +41,17 @@ inline constexpr Result DROVA_ERR_DECONV_PARAM = 532;
 Result dvDeconv(const PST_DROVAIMG& in, const PST_DROVADECONVPARAM& param, const PST_DROVAIMG& out,
                 Execution how);
 
-// One group of a checked layer.
+// A checked layer, or some of it.
 using PST_DROVADECONVTASK = FilterTask;
 
-// In tasks with the shape's kernel in dvDeconvKernelTable; else, without dilation, as a product.
 Result dvDeconvGroup_neon(const PST_DROVADECONVTASK& task, const PST_DROVADECONVPARAM& param,
                           Execution how);
 
-// Into the order [group][output][input][ky][kx], which the specialised kernels read.
+// Into the order [group][output][input][ky][kx], in which the weights of an output lie together.
 Result dvDeconvReorderKernel(const float* weights, nn::WeightOrder order,
                              const nn::KernelCounts& counts, float* dst);
+
+// The layer needs nothing of what follows; it is for callers.
 
 // `dst` is `src` without the pads. Stands for dvCutBorder_neon and dvCutBorder_c, with a
 // dvCopyPlaneWindow for each channel.
@@ -64,7 +67,6 @@ void dvDeconvCol2Im(nn::ConstTensor<float> taps, const nn::Window& window, nn::T
 // Writes the full result, from reordered weights.
 struct DirectDeconvolution {
   nn::KernelShape shape;
-  bool depthwise = false;
   void operator()(const PST_DROVADECONVTASK& task) const;
 };
 
@@ -74,7 +76,8 @@ inline constexpr DirectDeconvolution dvDeconvK3S2_neon{{3, 3, 2}};
 inline constexpr DirectDeconvolution dvDeconvK4S1_neon{{4, 4, 1}};
 inline constexpr DirectDeconvolution dvDeconvK4S2_neon{{4, 4, 2}};
 inline constexpr DirectDeconvolution dvDeconvK4S4_neon{{4, 4, 4}};
-inline constexpr DirectDeconvolution dvDeconvDwK4S2_neon{{4, 4, 2}, true};
+// For tasks with a group for each channel.
+inline constexpr DirectDeconvolution dvDeconvDwK4S2_neon = dvDeconvK4S2_neon;
 
 inline constexpr DirectDeconvolution dvDeconvKernelTable[] = {dvDeconvK2S2_neon, dvDeconvK3S1_neon,
                                                               dvDeconvK3S2_neon, dvDeconvK4S1_neon,

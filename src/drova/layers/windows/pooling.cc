@@ -2,6 +2,7 @@
 
 #include <cmath>
 
+#include "base/table.h"
 #include "nn/windows/pooling.h"
 
 namespace lowlux::drova {
@@ -11,6 +12,13 @@ constexpr MaxPooling kMaxKernels[] = {dvMaxPool2x2S2_neon, dvMaxPool3x3S1_neon, 
                                       dvMaxPool5x5S1_neon};
 constexpr AveragePooling kAverageKernels[] = {dvAvePool2x2S2_neon, dvAvePool3x3S1_neon,
                                               dvAvePool3x3S2_neon, dvAvePool5x4S4_neon};
+
+// The first of a table's kernels that serves the window; null when none does.
+template <typename Kernel, std::size_t kCount>
+const Kernel* kernelFor(const Kernel (&table)[kCount], const nn::Window& window) {
+  const auto serves = [&](const Kernel& kernel) { return kernel.shape.serves(window); };
+  return findRow(table, serves, true);
+}
 
 Result checkArguments(const PST_DROVAIMG& in, const PST_DROVAPOOLPARAM& param,
                       const PST_DROVAIMG& out, Execution how) {

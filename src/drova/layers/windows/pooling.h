@@ -3,8 +3,9 @@
 #include <optional>
 
 #include "drova/execution.h"
+#include "drova/feature_map.h"
 #include "drova/layers/framework.h"
-#include "drova/layers/windows/filter_task.h"
+#include "drova/padding.h"
 
 namespace lowlux::drova {
 
