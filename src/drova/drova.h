@@ -11,6 +11,18 @@
 //   layers/     layer_table.cc leads from a layer's code to its kernel. A kernel checks its
 //               images (feature_map.h) and leaves most of the arithmetic to nn/.
 //
+// The built-in net has five of the 27 types of layer: InpImg, Conv, Relu, Deconv and Concat. To add
+// a type:
+//
+//   1. its code and record   in the lists of layers/layer_unit.h
+//   2. its words in a proto  a reader in model/layer_records.cc, with its row there
+//   3. its weights, if any   a loader in model/weights.cc, with its row there
+//   4. its output's shape    a rule in model/output_rules.cc, with its row, unless any will do
+//   5. its kernel            a function in layers/, and a row in layers/layer_table.cc
+//   6. a case for it         in the tables of tests/drova/layers/
+//
+// tools/people/drova_model.py writes the protos and blobs.
+//
 // Names: dv... is an operation and PST_DROVA... a record; a kernel that ends in _neon is plain C++
 // like its _c twin (execution.h). The task engine is started only by a pass that asks for tasks,
 // which a capture's does not.
