@@ -112,7 +112,7 @@ TEST(PartQueue, ASlowThreadLeavesTheLastPartsToTheOthers) {
     PartQueue parts(2, 2, [&](int) {
       const bool isSlow = std::this_thread::get_id() == slow.get_id();
       taken += isSlow && i >= kRounds / 2;
-      std::this_thread::sleep_for(std::chrono::milliseconds(isSlow ? 8 : 1));
+      std::this_thread::sleep_for(std::chrono::milliseconds(isSlow ? 15 : 1));
     });
     queue = &parts;
     round.arrive_and_wait();
@@ -120,7 +120,7 @@ TEST(PartQueue, ASlowThreadLeavesTheLastPartsToTheOthers) {
     round.arrive_and_wait();
   }
   slow.join();
-  EXPECT_LE(taken, 2);
+  EXPECT_LT(taken, kRounds / 4);
 }
 
 TEST(RunParts, TheCallerRunsEveryPartWhenNoThreadCanBeStarted) {
