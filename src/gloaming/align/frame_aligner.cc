@@ -36,6 +36,7 @@ void forEachMovedFrame(const AlignJob& job, const AlignPools& pools,
   };
   PartQueue frames(job.frameCount, kFramesAtATime, align);
   runBands(pools.main, std::min(job.frameCount - 1, kFramesAtATime), [&](int) { frames.drain(1); });
+  frames.drain(1);  // what slow threads have left, if they took all the bands
   frames.rethrowFailure();
 }
 
