@@ -10,6 +10,7 @@
 #include "gloaming/align/points/fast_corners.h"
 #include "gloaming/align/tracking/feature_tracker.h"
 #include "harness.h"
+#include "threadpool/row_bands.h"
 
 namespace lowlux::bench {
 namespace {
@@ -75,14 +76,14 @@ struct Scene {
   OwnedPlane<u8> reference = shot(picture, 0);
   OwnedPlane<u8> frame = shot(picture, 1);
   OwnedThreadPool pool = ThreadPool_Create(cv::getNumThreads());
+  LentPool lent{pool.get()};
 };
 
 BENCHMARK(alignCorners) {
   const Scene scene;
   Keypoints ours;
   std::vector<cv::KeyPoint> theirs;
-  report(measure("DetectFast",
-                 [&] { ours = DetectFast(20, true, scene.pool.get(), scene.reference); }),
+  report(measure("DetectFast", [&] { ours = DetectFast(20, true, scene.reference); }),
          measure("cv::FAST", [&] { cv::FAST(asMat(scene.reference), theirs, 20); }), 1);
   const bool same = std::ranges::equal(ours, theirs, [](Keypoint a, const cv::KeyPoint& b) {
     return a.x == b.pt.x && a.y == b.pt.y && a.response == b.response;
@@ -108,9 +109,8 @@ BENCHMARK(alignTracking) {
   const auto track = [&] {
     const auto imagesOf = [](ConstPlane<u8> luma) { return LkImages{AlignMatrixWrap(luma)}; };
     const LkReference reference =
-        LkPrepareReference(memory(), scene.pool.get(), imagesOf(scene.reference), points, settings);
-    CV_Assert(LkTrackPyramid(memory(), scene.pool.get(), imagesOf(scene.frame), reference, settings,
-                             tracked) == kOk);
+        LkPrepareReference(memory(), imagesOf(scene.reference), points, settings);
+    CV_Assert(LkTrackPyramid(memory(), imagesOf(scene.frame), reference, settings, tracked) == kOk);
   };
   std::vector<u8> found;
   report(measure("prepare and LkTrackPyramid", track),
@@ -137,8 +137,8 @@ BENCHMARK(alignDenseFlow) {
   const auto findFlow = [&] {
     DenseFlowContext context;
     DenseFlowSetPreset(context, DensePreset::kFullSize);
-    CV_Assert(DenseFlowSetup(context, memory(), scene.pool.get(), scene.reference) == kOk);
-    ours = DenseFlowFrame(context, memory(), scene.pool.get(), scene.frame, start, everywhere);
+    CV_Assert(DenseFlowSetup(context, memory(), scene.reference) == kOk);
+    ours = DenseFlowFrame(context, memory(), scene.frame, start, everywhere);
   };
   const auto search = cv::DISOpticalFlow::create(cv::DISOpticalFlow::PRESET_ULTRAFAST);
   search->setFinestScale(0);
@@ -163,16 +163,14 @@ BENCHMARK(aligners) {
   constexpr Size kNodes{kFullSize.width / 16 + 2, kFullSize.height / 16 + 2};
   const cv::Mat picture = texturedScene(kFullSize, 48);
   std::vector<OwnedPlane<u8>> shots;
-  std::vector<OwnedThreadPool> ownedPools;
-  std::vector<ThreadPool*> framePools;
   std::vector<AlignedFrame> frames;
   const OwnedPlane<float> nodes(nullptr, {kNodes.width, 2 * kFrames * kNodes.height});
   const auto gridAt = [&](int i) { return nodes.crop(Rect::at({0, i * kNodes.height}, kNodes)); };
   for (int i = 0; i < kFrames; ++i) {
     frames.push_back({shots.emplace_back(shot(picture, i)), {gridAt(2 * i), gridAt(2 * i + 1)}});
-    framePools.push_back(ownedPools.emplace_back(ThreadPool_Create(2)).get());
   }
   const OwnedThreadPool pool = ThreadPool_Create(4);
+  const LentPool lent(pool.get());
   const OwnedPlane<u8> copy(nullptr, kFullSize), mask(nullptr, kFullSize, 255);
   fillPlane(mask.crop({1400, 900, 2600, 3000}), 0);
   const Timing copying = measure("copying their luma", [&] {
@@ -185,11 +183,7 @@ BENCHMARK(aligners) {
     job.gridSize = kNodes;
     job.meshSize = 12;
     job.sceneMask = region;
-    report(measure(name,
-                   [&] {
-                     CV_Assert(run(job, {pool.get(), framePools}, frames) == kOk);
-                   }),
-           copying);
+    report(measure(name, [&] { CV_Assert(run(job, frames) == kOk); }), copying);
     double error = 0;
     for (int i = 1; i < kFrames; ++i) {
       error += meanError(kFullSize, 16, i, [&grid = frames[i].grid](int x, int y) {

@@ -6,6 +6,7 @@
 #include "gloaming/denoise/modes/learned_filter.h"
 #include "gloaming/denoise/modes/pyramid_denoise.h"
 #include "harness.h"
+#include "threadpool/row_bands.h"
 
 namespace lowlux::bench {
 
@@ -23,7 +24,7 @@ BENCHMARK(denoiseModes) {
   });
 
   const OwnedThreadPool threads = ThreadPool_Create(4);
-  ThreadPool* const pool = threads.get();
+  const LentPool lent(threads.get());
   const Plane<u8> pixels = frames[0];
   const ImageRecord image{kNv21,
                           kFullSize.width,
@@ -39,14 +40,13 @@ BENCHMARK(denoiseModes) {
   const LearnedWeightSet weights = learnedWeightSet(1);
   const float strengths[] = {0, 20, 10, 5};
   const LevelBoost boosts[] = {{20, 20}, {10, 20}};
-  time("LearnedDetailFilter", 4,
-       [&] { LearnedDetailFilter(memory(), pool, noisy, luma, weights); });
+  time("LearnedDetailFilter", 4, [&] { LearnedDetailFilter(memory(), noisy, luma, weights); });
   time("PyramidDenoiseWeighted", 1.5,
-       [&] { (void)PyramidDenoiseWeighted(memory(), pool, luma, luma, {}, 1, strengths); });
+       [&] { (void)PyramidDenoiseWeighted(memory(), luma, luma, {}, 1, strengths); });
   time("ChromaDenoiseGuided", 1.5,
-       [&] { (void)ChromaDenoiseGuided(memory(), pool, image, image, 15, 10); });
+       [&] { (void)ChromaDenoiseGuided(memory(), image, image, 15, 10); });
   time("PyramidDetailBoost", 4,
-       [&] { (void)PyramidDetailBoost(memory(), pool, luma, boosts, 50, DetailPath::kRange); });
+       [&] { (void)PyramidDetailBoost(memory(), luma, boosts, 50, DetailPath::kRange); });
 }
 
 }  // namespace lowlux::bench

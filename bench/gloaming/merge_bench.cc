@@ -11,6 +11,7 @@
 #include "gloaming/control/motion/align_frames.h"
 #include "harness.h"
 #include "simulation/camera.h"
+#include "threadpool/row_bands.h"
 
 namespace lowlux::bench {
 namespace {
@@ -72,16 +73,16 @@ void reportSteps(const Group& group, const ImageRecord& output, const Timing& co
   const GloamingParams params = usualParams();
   const GhostCriteria criteria{LevelTables(45, kQuarterSizeWindowArea),
                                ghostPrefilterFor(params.refineStrength, params.refineRadius)};
+  const LentPool lent(engine->pool);
   Alignment alignment;
   std::vector<OwnedPlane<u8>> maps;
   for (int i = 0; i < burst.count(); ++i) maps.emplace_back(memory(), quarterOf(kFullSize));
 
   const auto align = [&] { require(AlignFrames(*engine, burst, {}, params, alignment)); };
   const auto findGhosts = [&] {
-    GhostMapsPerFrame(memory(), engine->pool, engine->framePools, burst, alignment.grids, criteria,
-                      maps);
+    GhostMapsPerFrame(memory(), burst, alignment.grids, criteria, maps);
   };
-  const auto merge = [&] { WarpMerge8(engine->pool, burst, maps, alignment.grids, output); };
+  const auto merge = [&] { WarpMerge8(burst, maps, alignment.grids, output); };
   report(measure("  alignment", align), copy);
   report(measure("  ghost maps", findGhosts), copy);
   report(measure("  warp and merge", merge), copy);

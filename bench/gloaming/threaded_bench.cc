@@ -2,6 +2,7 @@
 
 #include "gloaming/threaded/driver.h"
 #include "harness.h"
+#include "threadpool/row_bands.h"
 
 namespace lowlux::bench {
 
@@ -10,7 +11,8 @@ BENCHMARK(threadedDenoise) {
   const OwnedPlane<u8> photo = photoPlane(kFullSize);
   const OwnedPlane<u8> image(nullptr, kFullSize);
   const OwnedThreadPool pool = ThreadPool_Create(4);
-  ThreadedDenoiseState<u8> state(memory(), pool.get(), kFullSize, 2);
+  const LentPool lent(pool.get());
+  ThreadedDenoiseState<u8> state(memory(), kFullSize, 2);
   constexpr std::array<LevelBoost, 2> kBoosts{{{16, 40}, {8, 40}}};
   const auto restore = [&] { copyPlane(photo, image); };
   const auto run = [&] {

@@ -49,7 +49,8 @@ void runParts(int count, FunctionRef<void(int)> part) {
   PartQueue queue(count, workers, part);
   const auto work = [&] {
     const LentThreads* const own = std::exchange(lentThreads, lender);
-    queue.drain(budget / workers);
+    // Nobody waits for lent threads that are busy, so nested calls may ask for as many again.
+    queue.drain(lender ? budget : budget / workers);
     lentThreads = own;
   };
   lender ? lender->runBeside(workers - 1, work) : runBesideNewThreads(workers - 1, work);

@@ -48,10 +48,8 @@ void doubleBand(FourRowWindow<u8>& window, Plane<u8> dst, Range rows) {
 
 Result ResizePlaneParallel(MemoryManager* memory, ConstPlane<u8> src, Plane<u8> dst,
                            const Rect& crop) {
-  const OwnedThreadPool own = LentPool::current() ? nullptr : ThreadPool_Create(kBands);
-  ThreadPool* const pool = own ? own.get() : LentPool::current();
-  return ResizeCropIsWhole(src.size(), crop) ? ResizePlaneNoCrop(memory, pool, src, dst)
-                                             : ResizePlaneCrop(memory, pool, src, dst, crop);
+  return ResizeCropIsWhole(src.size(), crop) ? ResizePlaneNoCrop(memory, src, dst)
+                                             : ResizePlaneCrop(memory, src, dst, crop);
 }
 
 bool ResizeCropIsWhole(Size source, const Rect& crop) {
@@ -59,48 +57,45 @@ bool ResizeCropIsWhole(Size source, const Rect& crop) {
          (crop.bottom == 0 || crop.bottom == source.height);
 }
 
-Result ResizePlaneNoCrop(MemoryManager* memory, ThreadPool* pool, ConstPlane<u8> src,
-                         Plane<u8> dst) {
+Result ResizePlaneNoCrop(MemoryManager* memory, ConstPlane<u8> src, Plane<u8> dst) {
   if (src.size() == dst.size()) {
     copyPlane(src, dst);
     return kOk;
   }
-  return isTwice(src.size(), dst.size()) ? ResizePlane2x(memory, pool, src, dst)
-                                         : ResizePlaneBicubic(memory, pool, src, dst);
+  return isTwice(src.size(), dst.size()) ? ResizePlane2x(memory, src, dst)
+                                         : ResizePlaneBicubic(memory, src, dst);
 }
 
-Result ResizePlaneCrop(MemoryManager* memory, ThreadPool* pool, ConstPlane<u8> src, Plane<u8> dst,
-                       const Rect& crop) {
+Result ResizePlaneCrop(MemoryManager* memory, ConstPlane<u8> src, Plane<u8> dst, const Rect& crop) {
   if (crop.liesIn(src.size()) && !crop.empty() && crop.size() == dst.size()) {
     copyPlane(src.crop(crop), dst);
     return kOk;
   }
-  return ResizePlaneBicubicCrop(memory, pool, src, dst, crop);
+  return ResizePlaneBicubicCrop(memory, src, dst, crop);
 }
 
-Result ResizePlane2x(MemoryManager* memory, ThreadPool* pool, ConstPlane<u8> src, Plane<u8> dst) {
+Result ResizePlane2x(MemoryManager* memory, ConstPlane<u8> src, Plane<u8> dst) {
   if (!isTwice(src.size(), dst.size()) || !canScale(src.size(), dst.size())) {
     return kInvalidArgument;
   }
   std::vector<FourRowWindow<u8>> windows;
   while (windows.size() < kBands) windows.emplace_back(memory, src, dst.width);
-  runRowBands(pool, dst.height, kBands,
+  runRowBands(dst.height, kBands,
               [&](int band, Range rows) { doubleBand(windows[band], dst, rows); });
   return kOk;
 }
 
-Result ResizePlaneBicubic(MemoryManager* memory, ThreadPool* pool, ConstPlane<u8> src,
-                          Plane<u8> dst) {
-  return ResizePlaneBicubicCrop(memory, pool, src, dst, Rect::of(src.size()));
+Result ResizePlaneBicubic(MemoryManager* memory, ConstPlane<u8> src, Plane<u8> dst) {
+  return ResizePlaneBicubicCrop(memory, src, dst, Rect::of(src.size()));
 }
 
-Result ResizePlaneBicubicCrop(MemoryManager* memory, ThreadPool* pool, ConstPlane<u8> src,
-                              Plane<u8> dst, const Rect& crop) {
+Result ResizePlaneBicubicCrop(MemoryManager* memory, ConstPlane<u8> src, Plane<u8> dst,
+                              const Rect& crop) {
   if (!crop.liesIn(src.size()) || !canScale(crop.size(), dst.size())) return kInvalidArgument;
   const BicubicScaler scaler(memory, src, crop, dst);
   std::vector<BicubicScaler::Window> windows;
   while (windows.size() < kBands) windows.push_back(scaler.newWindow(memory));
-  runRowBands(pool, dst.height, kBands,
+  runRowBands(dst.height, kBands,
               [&](int band, Range rows) { scaler.scaleRows(rows, windows[band]); });
   return kOk;
 }

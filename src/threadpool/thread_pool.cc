@@ -38,7 +38,7 @@ class ThreadPool {
 
   TaskId post(ThreadPoolTaskFunc function, void* argument) {
     std::unique_lock lock(mutex_);
-    if (workers_.empty() || queued_.size() == kMaxQueuedTasks) return kQueueIsFull;
+    if (queued_.size() == kMaxQueuedTasks) return kQueueIsFull;
     const TaskId id = std::exchange(nextId_, (nextId_ + 1) % kIdCount);
     queued_.push_back({function, argument, id});
     lock.unlock();  // or the worker wakes only to wait for it
@@ -121,8 +121,6 @@ OwnedThreadPool ThreadPool_Create(int count, const Processors& processors) {
   }
   return pool;
 }
-
-OwnedThreadPool poolWithoutWorkers() { return OwnedThreadPool(new ThreadPool); }
 
 int ThreadPool_Destroy(ThreadPool* pool) {
   if (!pool) return kNoPool;

@@ -35,10 +35,6 @@ using OwnedThreadPool = std::unique_ptr<ThreadPool, ThreadPoolDeleter>;
 OwnedThreadPool ThreadPool_Create(int count,
                                   const Processors& processors = Processors::ofThisMachine());
 
-// For a process that can start no threads. It takes no task, so all bands run on the calling
-// thread, but work that takes another road without a pool still takes the usual one.
-OwnedThreadPool poolWithoutWorkers();
-
 int ThreadPool_GetThreadNum(const ThreadPool& pool);
 bool ThreadPool_IsWorkerThread(const ThreadPool& pool);
 

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <algorithm>
 #include <memory>
 #include <new>
 
@@ -21,8 +20,7 @@ class OnlinePool {
   ~OnlinePool() { ThreadPool_RestoreCpus(pool_); }
 
   ThreadPool* pool() const { return &pool_; }
-  // At least 1: without workers the calling thread does it all.
-  int threads() const { return std::max(ThreadPool_GetThreadNum(pool_), 1); }
+  int threads() const { return ThreadPool_GetThreadNum(pool_); }
 
  private:
   OwnedThreadPool own_;

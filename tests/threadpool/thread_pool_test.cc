@@ -106,10 +106,11 @@ TEST(ThreadPool, WakesEachOfSeveralWaiters) {
 
 TEST(RowBands, CoverEveryRowOnceFromEvenRows) {
   const OwnedThreadPool pool = ThreadPool_Create(3, kEightProcessors);
+  const LentPool lent(pool.get());
   for (const int height : {0, 1, 5, 10, 23, 375}) {
     for (const int count : {1, 8, 100}) {
       std::vector<std::atomic<int>> visits(height);
-      runRowBands(pool.get(), height, count, [&](int, Range rows) {
+      runRowBands(height, count, [&](int, Range rows) {
         EXPECT_TRUE(rows.begin % 2 == 0 && rows.size() > 0);
         for (int y = rows.begin; y < rows.end; ++y) ++visits.at(y);
       });
@@ -119,10 +120,11 @@ TEST(RowBands, CoverEveryRowOnceFromEvenRows) {
 }
 
 TEST(RowBands, KeepTheirAlignmentOrTheGivenCuts) {
+  const WorkerBudget inOrder(1);
   std::vector<Range> bands;
   const auto note = [&](int, Range rows) { bands.push_back(rows); };
-  runRowBands(nullptr, 23, 4, note, 8);
-  runRowBands(nullptr, std::array{1, 4, 4, 9}, note);
+  runRowBands(23, 4, note, 8);
+  runRowBands(std::array{1, 4, 4, 9}, note);
   EXPECT_EQ(bands, (std::vector<Range>{{0, 8}, {8, 16}, {16, 23}, {1, 4}, {4, 9}}));
 }
 
@@ -132,8 +134,9 @@ TEST(LentPool, ServesNestedPartsAndIsNotWaitedForWhenJammed) {
   const LentPool lent(pool.get());
   std::latch allRunning(4);
   std::atomic<int> onPool = 0;
-  runParts(2, [&](int) {
-    runParts(2, [&](int) {
+  runParts(3, [&](int outer) {
+    if (outer > 0) return;  // and so leaves its thread to the nested parts
+    runParts(4, [&](int) {
       allRunning.arrive_and_wait();
       onPool += ThreadPool_IsWorkerThread(*pool);
     });
@@ -152,17 +155,20 @@ TEST(LentPool, ServesNestedPartsAndIsNotWaitedForWhenJammed) {
   ThreadPool_WaitTask(busy.get(), blocker);
 }
 
-TEST(RowBands, RunOnTheCallerWhenThePoolCannotTakeThem) {
+TEST(LentPool, LeavesTheCallerWhatItCannotTake) {
+  const WorkerBudget budget(4);
   const auto expectOnCaller = [](ThreadPool* pool) {
     std::vector<std::thread::id> ranOn(5);
-    runBands(pool, 5, [&](int band) { ranOn[band] = std::this_thread::get_id(); });
+    const LentPool lent(pool);
+    runParts(5, [&](int part) { ranOn[part] = std::this_thread::get_id(); });
     EXPECT_THAT(ranOn, testing::Each(std::this_thread::get_id()));
   };
   expectOnCaller(nullptr);
 
   const OwnedThreadPool pool = ThreadPool_Create(1);
+  const LentPool lent(pool.get());
   std::latch bothRunning(2), bothDone(2);
-  runBands(pool.get(), 2, [&](int) {
+  runParts(2, [&](int) {
     bothRunning.arrive_and_wait();
     expectOnCaller(pool.get());
     bothDone.arrive_and_wait();
@@ -176,28 +182,32 @@ TEST(RowBands, RunOnTheCallerWhenThePoolCannotTakeThem) {
   testing::internal::GetCapturedStdout();
 }
 
-TEST(RowBands, NestInOnePoolWithoutLosingATask) {
+TEST(LentPool, ServesDeepNestsWithoutLosingATask) {
+  const WorkerBudget budget(8);
   const OwnedThreadPool pool = ThreadPool_Create(7, kEightProcessors);
+  const LentPool lent(pool.get());
   std::atomic<int> ran = 0;
   testing::internal::CaptureStdout();
   for (int i = 0; i < 50; ++i) {
-    runBands(pool.get(), 12, [&](int) { runBands(pool.get(), 16, [&](int) { ++ran; }); });
+    runParts(8, [&](int) { runParts(8, [&](int) { runParts(8, [&](int) { ++ran; }); }); });
   }
   EXPECT_EQ(testing::internal::GetCapturedStdout(), "");
-  EXPECT_EQ(ran, 50 * 12 * 16);
+  EXPECT_EQ(ran, 50 * 8 * 8 * 8);
 }
 
-TEST(RowBands, AFailureReachesTheCallerAfterTheOthersHaveEnded) {
+TEST(LentPool, AFailureReachesTheCallerAfterTheOthersHaveEnded) {
+  const WorkerBudget budget(3);
   const OwnedThreadPool pool = ThreadPool_Create(3, kEightProcessors);
+  const LentPool lent(pool.get());
   std::latch allRunning(3);
   std::atomic<int> ended = 0;
-  const auto band = [&](int index) {
+  const auto part = [&](int index) {
     allRunning.arrive_and_wait();
     if (index == 0) throw std::runtime_error("");
     std::this_thread::sleep_for(std::chrono::milliseconds(5));
     ++ended;
   };
-  EXPECT_THROW(runBands(pool.get(), 3, band), std::runtime_error);
+  EXPECT_THROW(runParts(3, part), std::runtime_error);
   EXPECT_EQ(ended, 2);
 }
 

@@ -49,7 +49,6 @@ OwnedPlane<u8> plainBoxMean(ConstPlane<u8> src, int radius, int bits, i64 half) 
 }
 
 TEST(BoxMeans, AgreeWithThePlainFormAlsoWhereTheWindowLeavesThePlane) {
-  const OwnedThreadPool pool = ThreadPool_Create(3);
   for (const auto& [size, side] : {std::pair{Size{4, 4}, 3}, {{6, 40}, 9}, {{30, 4}, 21}}) {
     const auto src = randomPlane<u8>(size, 0, 255), dst = flatPlane<u8>(size, 0);
     const auto truncated = plainBoxMean(src, std::min(side, size.width - 1) / 2, 23, 0);
@@ -66,11 +65,8 @@ TEST(BoxMeans, AgreeWithThePlainFormAlsoWhereTheWindowLeavesThePlane) {
     ASSERT_EQ(ImgBoxMeanYuyvLuma(yuyv, scratch, side), ImgOk);
     EXPECT_TRUE(samePlanes(yuyv, yuyvOf(truncated)));
 
-    for (ThreadPool* threads : {pool.get(), static_cast<ThreadPool*>(nullptr)}) {
-      fillPlane(dst, 0);
-      ASSERT_EQ(ImgBoxMeanThreaded(threads, src, dst, side / 2), ImgOk);
-      EXPECT_TRUE(samePlanes(dst, plainBoxMean(src, side / 2, 22, 1 << 21)));
-    }
+    ASSERT_EQ(ImgBoxMeanThreaded(src, dst, side / 2), ImgOk);
+    EXPECT_TRUE(samePlanes(dst, plainBoxMean(src, side / 2, 22, 1 << 21)));
   }
   const auto wide = flatPlane<u8>({300, 4}, 0);
   std::vector<u8> scratch(boxMeanScratchBytes(259, 300));
@@ -86,10 +82,10 @@ TEST(BoxMeans, AgreeWithThePlainFormAlsoWhereTheWindowLeavesThePlane) {
 TEST(ImgBoxMeanThreaded, KeepsAFlatPlaneUnderEveryWindowItTakes) {
   const auto flat = flatPlane<u8>({2052, 2}, 255), dst = flatPlane<u8>(flat.size(), 0);
   for (const int radius : {49, 400, 2051}) {
-    ASSERT_EQ(ImgBoxMeanThreaded(nullptr, flat, dst, radius), ImgOk);
+    ASSERT_EQ(ImgBoxMeanThreaded(flat, dst, radius), ImgOk);
     EXPECT_TRUE(samePlanes(dst, flat)) << radius;
   }
-  EXPECT_EQ(ImgBoxMeanThreaded(nullptr, flat, dst, 2052), ImgErrUnsupported);
+  EXPECT_EQ(ImgBoxMeanThreaded(flat, dst, 2052), ImgErrUnsupported);
 }
 
 TEST(ImgBoxMeanYuyvPow2, KeepsUAndVInTheirBytes) {

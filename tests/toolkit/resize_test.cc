@@ -207,7 +207,7 @@ TEST(ImgResizePlaneBicubic, GivesTheBytesOfThePoolsBicubic) {
   const auto src = randomPlane<u8>({23, 17}, 0, 255);
   for (const Size size : {Size{5, 5}, {23, 17}, {50, 41}}) {
     const auto dst = flatPlane<u8>(size, 0), expected = flatPlane<u8>(size, 0);
-    ASSERT_EQ(ResizePlaneNoCrop(nullptr, nullptr, src, expected), kOk);
+    ASSERT_EQ(ResizePlaneNoCrop(nullptr, src, expected), kOk);
     OddScratch scratch(32 * size.width);
     ASSERT_EQ(ImgResizePlaneBicubic(size == src.size() ? Scratch{} : scratch.all(), src, dst),
               ImgOk);
@@ -218,8 +218,8 @@ TEST(ImgResizePlaneBicubic, GivesTheBytesOfThePoolsBicubic) {
 }
 
 TEST(ImgResizeEngine, GivesTheBytesOfOneBandAndReportsWhatItCannotResize) {
-  const OwnedThreadPool lent = ThreadPool_Create(3), idle = poolWithoutWorkers();
-  for (ThreadPool* pool : {lent.get(), idle.get(), static_cast<ThreadPool*>(nullptr)}) {
+  const OwnedThreadPool lent = ThreadPool_Create(3);
+  for (ThreadPool* pool : {lent.get(), static_cast<ThreadPool*>(nullptr)}) {
     auto engine = ImgResizeCreate(pool);
     for (const PixelFormat format : {kGray8, kNv21, kI420}) {
       for (const int mode : {0, kResizeNearest}) {

@@ -12,12 +12,10 @@
 #include "base/result.h"
 #include "gloaming/align/model.h"
 #include "gloaming/records.h"
-#include "threadpool/thread_pool.h"
 
 namespace lowlux::gloaming {
 
 // Results of a run.
-inline constexpr Result kNoFramePools = 5;
 inline constexpr Result kAlignCancelled = 6;
 
 // Statuses of a frame, beside kOk. Only the first leaves it fit to be merged.
@@ -60,13 +58,6 @@ inline std::span<const Result> AlignJobGetStatus(const AlignJob& job) {
   return std::span(job.frameStatus).first(job.frameCount);
 }
 
-// A frame's task runs in `main` and hands its bands to the pool at its index. With no `perFrame`
-// pools the run makes its own; with no `main` all work stays on the calling thread.
-struct AlignPools {
-  ThreadPool* main = nullptr;
-  std::span<ThreadPool* const> perFrame = {};
-};
-
 // Node (c, r) holds where the reference's pixel (c, r) * gridStep lies in a frame.
 struct PositionGrid {
   Plane<float> x;
@@ -86,10 +77,8 @@ struct AlignedFrame {
 // grid it came with.
 
 // Fits a mesh of models to each frame. One that cannot be followed counts as not having moved.
-[[nodiscard]] Result RunPerFrameAligner(AlignJob& job, const AlignPools& pools,
-                                        std::span<AlignedFrame> frames);
+[[nodiscard]] Result RunPerFrameAligner(AlignJob& job, std::span<AlignedFrame> frames);
 // Fits one model to each frame and one to its masked region, and refines that by a dense flow.
-[[nodiscard]] Result RunBatchAligner(AlignJob& job, const AlignPools& pools,
-                                     std::span<AlignedFrame> frames);
+[[nodiscard]] Result RunBatchAligner(AlignJob& job, std::span<AlignedFrame> frames);
 
 }  // namespace lowlux::gloaming

@@ -9,7 +9,6 @@
 namespace lowlux::gloaming::align {
 namespace {
 
-constexpr int kThreadsPerFrame = 2;
 constexpr float kFarShift = 30;
 constexpr float kShiftOutOfReach = 200;
 
@@ -29,11 +28,11 @@ class BatchAligner {
     std::ranges::transform(frames, images_.begin(), imageOf);
   }
 
-  Result AlignAll(const AlignPools& pools) {
-    if (const Result result = TrackAllFrames(pools); result != kOk) return result;
+  Result AlignAll() {
+    if (const Result result = TrackAllFrames(); result != kOk) return result;
     if (isCancelled()) return kAlignCancelled;
-    if (!job_.sceneMask.empty()) return DenseRefineAll(pools);
-    forEachUsableFrame(pools, [&](int frame, ThreadPool*) {
+    if (!job_.sceneMask.empty()) return DenseRefineAll();
+    forEachUsableFrame([&](int frame) {
       FillGridsFromFlowMaps(modelFlowOf(frame).view(), workScale(), job_.gridStep,
                             frames_[frame].grid);
     });
@@ -48,25 +47,24 @@ class BatchAligner {
     return (workScale() == 1 ? images_[frame].luma : images_[frame].quarter).plane();
   }
 
-  Result TrackAllFrames(const AlignPools& pools) {
-    const Result result =
-        DetectKeypoints(tracker_, pools.main, images_[job_.refIndex], Selection::kCounted);
+  Result TrackAllFrames() {
+    const Result result = DetectKeypoints(tracker_, images_[job_.refIndex], Selection::kCounted);
     if (result != kOk) return result;
     if (isCancelled()) return kAlignCancelled;
-    return forEachMovedFrame(job_, pools, kThreadsPerFrame,
-                             [&](int frame, ThreadPool* pool) { TrackOneFrame(pool, frame); });
+    forEachMovedFrame(job_, [&](int frame) { TrackOneFrame(frame); });
+    return kOk;
   }
 
-  void TrackOneFrame(ThreadPool* pool, int frame) {
-    const FrameMotion motion = TrackFrameToReference(tracker_, pool, images_[frame]);
+  void TrackOneFrame(int frame) {
+    const FrameMotion motion = TrackFrameToReference(tracker_, images_[frame]);
     frames_[frame].model = motion.frame;
     maskModels_[frame] = motion.masked;
     job_.frameStatus[frame] = statusOf(motion);
   }
 
-  void forEachUsableFrame(const AlignPools& pools, FunctionRef<void(int, ThreadPool*)> task) {
-    forEachMovedFrame(job_, pools, [&](int frame, ThreadPool* pool) {
-      if (job_.frameStatus[frame] == kOk) task(frame, pool);
+  void forEachUsableFrame(FunctionRef<void(int)> task) {
+    forEachMovedFrame(job_, [&](int frame) {
+      if (job_.frameStatus[frame] == kOk) task(frame);
     });
   }
 
@@ -76,24 +74,22 @@ class BatchAligner {
     return flow;
   }
 
-  Result DenseRefineAll(const AlignPools& pools) {
+  Result DenseRefineAll() {
     const ConstPlane<u8> reference = workingImageOf(job_.refIndex);
     DenseFlowContext context;
     DenseFlowSetPreset(context, DensePreset::kFullSize);
-    const Result result = DenseFlowSetup(context, job_.memory, pools.main, reference);
+    const Result result = DenseFlowSetup(context, job_.memory, reference);
     if (result != kOk) return result;
     const GridMasks masks = BuildGridMasks(job_.memory, job_.sceneMask, reference.size());
-    forEachUsableFrame(
-        pools, [&](int frame, ThreadPool* pool) { DenseRefineFrame(context, masks, pool, frame); });
+    forEachUsableFrame([&](int frame) { DenseRefineFrame(context, masks, frame); });
     return kOk;
   }
 
-  void DenseRefineFrame(const DenseFlowContext& context, const GridMasks& masks, ThreadPool* pool,
-                        int frame) const {
+  void DenseRefineFrame(const DenseFlowContext& context, const GridMasks& masks, int frame) const {
     const PositionGrid& grid = frames_[frame].grid;
     const auto model = modelFlowOf(frame);
     const auto dense =
-        DenseFlowFrame(context, job_.memory, pool, workingImageOf(frame), model, masks.wide);
+        DenseFlowFrame(context, job_.memory, workingImageOf(frame), model, masks.wide);
     FillGridsFromDenseFlow(dense, model, masks, workScale(), job_.gridStep, grid);
     SmoothGridAtMaskBoundary(job_.memory, job_.sceneMask, job_.gridStep, grid);
   }
@@ -110,8 +106,8 @@ class BatchAligner {
 
 namespace lowlux::gloaming {
 
-Result RunBatchAligner(AlignJob& job, const AlignPools& pools, std::span<AlignedFrame> frames) {
-  return align::BatchAligner(job, frames).AlignAll(pools);
+Result RunBatchAligner(AlignJob& job, std::span<AlignedFrame> frames) {
+  return align::BatchAligner(job, frames).AlignAll();
 }
 
 }  // namespace lowlux::gloaming

@@ -1,7 +1,7 @@
 #include "gloaming/align/frame_aligner.h"
 
+#include "base/parallel.h"
 #include "base/part_queue.h"
-#include "threadpool/row_bands.h"
 
 namespace lowlux::gloaming::align {
 namespace {
@@ -28,31 +28,14 @@ void clearResults(AlignJob& job, std::span<AlignedFrame> frames) {
   for (AlignedFrame& frame : frames) ModelSetIdentity(frame.model);
 }
 
-void forEachMovedFrame(const AlignJob& job, const AlignPools& pools,
-                       FunctionRef<void(int, ThreadPool*)> task) {
-  const auto align = [&](int frame) {
-    if (frame == job.refIndex) return;
-    task(frame, pools.main && !pools.perFrame.empty() ? pools.perFrame[frame] : nullptr);
-  };
-  PartQueue frames(job.frameCount, kFramesAtATime, align);
-  runBands(pools.main, std::min(job.frameCount - 1, kFramesAtATime), [&](int) { frames.drain(1); });
-  frames.drain(1);  // what slow threads have left, if they took all the bands
+void forEachMovedFrame(const AlignJob& job, FunctionRef<void(int)> task) {
+  PartQueue frames(job.frameCount, kFramesAtATime, [&](int frame) {
+    if (frame != job.refIndex) task(frame);
+  });
+  runParts(std::min(job.frameCount - 1, kFramesAtATime),
+           [&](int) { frames.drain(usableThreads()); });
+  frames.drain(usableThreads());  // what slow threads have left, if they took all the parts
   frames.rethrowFailure();
-}
-
-Result forEachMovedFrame(const AlignJob& job, const AlignPools& pools, int threads,
-                         FunctionRef<void(int, ThreadPool*)> task) {
-  std::array<OwnedThreadPool, kGloamingMaxFrames> owned;
-  std::array<ThreadPool*, kGloamingMaxFrames> made{};
-  const bool makesPools = pools.main && pools.perFrame.empty();
-  for (int frame = 0; makesPools && frame < job.frameCount; ++frame) {
-    if (frame == job.refIndex) continue;
-    owned[frame] = ThreadPool_Create(threads);
-    made[frame] = owned[frame].get();
-    if (!made[frame]) return kNoFramePools;
-  }
-  forEachMovedFrame(job, makesPools ? AlignPools{pools.main, made} : pools, task);
-  return kOk;
 }
 
 }  // namespace lowlux::gloaming::align

@@ -17,12 +17,8 @@ inline TrackedImage imageOf(const AlignedFrame& frame) {
 // Clears the job's statuses and the frames' models.
 void clearResults(AlignJob& job, std::span<AlignedFrame> frames);
 
-// Calls task(frame, its pool) for every frame but the reference. At most four run at a time,
-// however large the main pool; one that lacks memory then is run again on its own.
-void forEachMovedFrame(const AlignJob& job, const AlignPools& pools,
-                       FunctionRef<void(int, ThreadPool*)> task);
-// The same, with pools of `threads` made for the call where there are none. kNoFramePools.
-[[nodiscard]] Result forEachMovedFrame(const AlignJob& job, const AlignPools& pools, int threads,
-                                       FunctionRef<void(int, ThreadPool*)> task);
+// Calls task(frame) for every frame but the reference. At most four run at a time, however many
+// threads there are; one that lacks memory then is run again on its own.
+void forEachMovedFrame(const AlignJob& job, FunctionRef<void(int)> task);
 
 }  // namespace lowlux::gloaming::align

@@ -9,7 +9,6 @@
 namespace lowlux::gloaming::align {
 namespace {
 
-constexpr int kThreadsPerFrame = 4;
 constexpr int kMinFacePairs = 9;
 // Only one in so many pairs on the face helps with the mesh, so that the face does not rule it.
 constexpr int kFaceThinning = 6;
@@ -27,27 +26,27 @@ PointSetList settingsFor(int meshSize) {
 PerFrameAligner::PerFrameAligner(const AlignJob& job)
     : job_(job), settings_(settingsFor(job.meshSize)) {}
 
-Result PerFrameAligner::PrepareReference(ThreadPool* pool, const AlignedFrame& reference) {
+Result PerFrameAligner::PrepareReference(const AlignedFrame& reference) {
   tracker_ = TrackerConfigure(job_, reference.luma.size());
   if (!job_.sceneMask.empty() && job_.faceBlock && job_.faceBlock->count > 0) {
-    markFace(pool, *job_.faceBlock);
+    markFace(*job_.faceBlock);
   }
   scene_.mask = tracker_.sceneMask;
   TrackedImage image = imageOf(reference);
-  return DetectKeypoints(tracker_, pool, image, Selection::kSpread);
+  return DetectKeypoints(tracker_, image, Selection::kSpread);
 }
 
-void PerFrameAligner::markFace(ThreadPool* pool, const GloamingFace& face) {
+void PerFrameAligner::markFace(const GloamingFace& face) {
   const Rect given{face.rect.left, face.rect.top, face.rect.right, face.rect.bottom};
   tracker_.faceRect = FaceRegionGrow(given, job_.sceneMask, face.orientation);
   faceMask_ = clonePlane(job_.memory, job_.sceneMask);
   MarkFaceRegion(faceMask_, *tracker_.faceRect);
   tracker_.sceneMask = faceMask_;
-  scene_.summary = SummariseMaskCells(pool, faceMask_);
+  scene_.summary = SummariseMaskCells(faceMask_);
 }
 
-void PerFrameAligner::AlignFrame(ThreadPool* pool, AlignedFrame& frame) const {
-  const MeshModels models = AlignFrameToReference(pool, imageOf(frame));
+void PerFrameAligner::AlignFrame(AlignedFrame& frame) const {
+  const MeshModels models = AlignFrameToReference(imageOf(frame));
   frame.model = models.global;
   ModelsToMotionGrid(models, job_.meshSize, faceMask_, frame.luma.size(), job_.gridStep,
                      frame.grid);
@@ -56,16 +55,16 @@ void PerFrameAligner::AlignFrame(ThreadPool* pool, AlignedFrame& frame) const {
 
 // All identities for a frame that cannot be followed: in the dark or on a tripod it is still
 // worth merging, and the ghost maps keep out what has moved.
-MeshModels PerFrameAligner::AlignFrameToReference(ThreadPool* pool, TrackedImage image) const {
+MeshModels PerFrameAligner::AlignFrameToReference(TrackedImage image) const {
   PointPairs pairs, facePairs;
-  for (const PointPair& pair : trackPairs(tracker_, pool, image)) {
+  for (const PointPair& pair : trackPairs(tracker_, image)) {
     const Point<float> nearest = pair.source + Point<float>{0.5f, 0.5f};
     (hasFace() && labelAt(faceMask_, nearest) == Label::kFace ? facePairs : pairs).Append(pair);
   }
   for (int i = 0; i < facePairs.size(); i += kFaceThinning) pairs.Append(facePairs[i]);
 
   MeshModels models;
-  if (EstimateFrameModels(settings_, pool, scene_, pairs, image.luma.size(), models) != kOk) return {};
+  if (EstimateFrameModels(settings_, scene_, pairs, image.luma.size(), models) != kOk) return {};
   if (facePairs.size() < kMinFacePairs) {
     models.face = models.global;
   } else if (FitCheckedModel(settings_, facePairs, models.face, settings_.faceThreshold) != kOk) {
@@ -78,14 +77,13 @@ MeshModels PerFrameAligner::AlignFrameToReference(ThreadPool* pool, TrackedImage
 
 namespace lowlux::gloaming {
 
-Result RunPerFrameAligner(AlignJob& job, const AlignPools& pools, std::span<AlignedFrame> frames) {
+Result RunPerFrameAligner(AlignJob& job, std::span<AlignedFrame> frames) {
   align::clearResults(job, frames);
   align::PerFrameAligner aligner(job);
-  const Result result = aligner.PrepareReference(pools.main, frames[job.refIndex]);
+  const Result result = aligner.PrepareReference(frames[job.refIndex]);
   if (result != kOk) return result;
-  return align::forEachMovedFrame(
-      job, pools, align::kThreadsPerFrame,
-      [&](int frame, ThreadPool* pool) { aligner.AlignFrame(pool, frames[frame]); });
+  align::forEachMovedFrame(job, [&](int frame) { aligner.AlignFrame(frames[frame]); });
+  return kOk;
 }
 
 }  // namespace lowlux::gloaming

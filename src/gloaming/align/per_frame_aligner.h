@@ -14,15 +14,15 @@ class PerFrameAligner {
   explicit PerFrameAligner(const AlignJob& job);
 
   // Before any other frame. Keeps nothing of the reference's pixels.
-  [[nodiscard]] Result PrepareReference(ThreadPool* pool, const AlignedFrame& reference);
+  [[nodiscard]] Result PrepareReference(const AlignedFrame& reference);
 
   // Fills the frame's grid and model. Frames may be aligned side by side.
-  void AlignFrame(ThreadPool* pool, AlignedFrame& frame) const;
+  void AlignFrame(AlignedFrame& frame) const;
 
  private:
   bool hasFace() const { return !faceMask_.empty(); }
-  void markFace(ThreadPool* pool, const GloamingFace& face);
-  MeshModels AlignFrameToReference(ThreadPool* pool, TrackedImage image) const;
+  void markFace(const GloamingFace& face);
+  MeshModels AlignFrameToReference(TrackedImage image) const;
 
   const AlignJob& job_;
   const PointSetList settings_;

@@ -1,9 +1,6 @@
 // What the engine keeps from one call to the next.
 #pragma once
 
-#include <array>
-#include <vector>
-
 #include "base/owned_plane.h"
 #include "gloaming/control/params.h"
 #include "threadpool/thread_pool.h"
@@ -20,12 +17,8 @@ inline void GloamingResetSubContext(GloamingSubContext& subContext) { subContext
 
 struct GloamingContext {
   MemoryManager* memory = nullptr;
-
-  // A task for one frame runs in the main pool and hands its bands to that frame's pool, which may
-  // be the main pool again.
-  ThreadPool* pool = nullptr;
-  std::array<ThreadPool*, kGloamingMaxFrames> framePools{};
-  std::vector<OwnedThreadPool> ownedPools;
+  ThreadPool* pool = nullptr;  // each call of the engine lends it to all its work; or null
+  OwnedThreadPool ownPool;     // unless the caller has one
 
   GloamingSubContext subContext;
   // From a run to the post-process, at a quarter of the size.

@@ -5,21 +5,18 @@
 #include "gloaming/control/context.h"
 #include "gloaming/control/finish/post_process.h"
 #include "gloaming/control/run_entry.h"
+#include "threadpool/row_bands.h"
 
 namespace lowlux::gloaming {
 namespace {
 
-constexpr int kMainThreads = 4;
-constexpr int kThreadsPerFrame = 2;
+constexpr int kThreads = 4;
 
-GloamingHandle newContext(MemoryManager* memory) {
-  GloamingHandle context(new GloamingContext);
-  context->memory = memory;
-  return context;
-}
-
-ThreadPool* startPool(GloamingContext& context, int threads) {
-  return context.ownedPools.emplace_back(ThreadPool_Create(threads)).get();
+// An entry of the engine, for which the context's pool does all work in parts.
+template <typename Work>
+Result runOnPool(const GloamingContext& context, Work work) {
+  const LentPool lent(context.pool);
+  return reportingOutOfMemory(work);
 }
 
 }  // namespace
@@ -42,24 +39,21 @@ Result GloamingCreate(MemoryManager* memory, GloamingHandle& out) {
 }
 
 Result GloamingCreateWithPool(MemoryManager* memory, GloamingHandle& out, ThreadPool* pool) {
+  if (pool) return createOnOnePool(memory, out, pool);
   return reportingOutOfMemory([&] {
-    GloamingHandle context = newContext(memory);
-    context->pool = pool ? pool : startPool(*context, kMainThreads);
-    if (!context->pool) return kNoThreads;
-    for (ThreadPool*& framePool : context->framePools) {
-      framePool = startPool(*context, kThreadsPerFrame);
-      if (!framePool) return kNoThreads;
-    }
-    out = std::move(context);
-    return kOk;
+    OwnedThreadPool own = ThreadPool_Create(kThreads);
+    if (!own) return kNoThreads;
+    const Result result = createOnOnePool(memory, out, own.get());
+    if (result == kOk) out->ownPool = std::move(own);
+    return result;
   });
 }
 
 Result createOnOnePool(MemoryManager* memory, GloamingHandle& out, ThreadPool* pool) {
   return reportingOutOfMemory([&] {
-    GloamingHandle context = newContext(memory);
-    context->pool = pool ? pool : context->ownedPools.emplace_back(poolWithoutWorkers()).get();
-    context->framePools.fill(context->pool);
+    GloamingHandle context(new GloamingContext);
+    context->memory = memory;
+    context->pool = pool;
     out = std::move(context);
     return kOk;
   });
@@ -68,7 +62,7 @@ Result createOnOnePool(MemoryManager* memory, GloamingHandle& out, ThreadPool* p
 Result GloamingCheckScene(GloamingContext& context, const ImageRecord& image, int polarity) {
   if (image.u32Format != kGray8) return kUnsupported;
   GloamingResetSubContext(context.subContext);
-  return reportingOutOfMemory([&] {
+  return runOnPool(context, [&] {
     context.subContext.sceneMask = findSceneMask(context.memory, lumaOf(image), polarity);
     return kOk;
   });
@@ -76,14 +70,14 @@ Result GloamingCheckScene(GloamingContext& context, const ImageRecord& image, in
 
 Result GloamingProcess(GloamingContext& context, GloamingParams& params, GloamingFrameList frames,
                        ImageRecord* output) {
-  return reportingOutOfMemory(
-      [&] { return GloamingProcessChecked(context, params, frames, output); });
+  return runOnPool(context,
+                   [&] { return GloamingProcessChecked(context, params, frames, output); });
 }
 
 Result GloamingPostProcess(GloamingContext& context, const GloamingParams& params,
                            const ImageRecord& image) {
-  const Result result = reportingOutOfMemory(
-      [&] { return postProcess(context.memory, context.pool, params, context.guideMask, image); });
+  const Result result = runOnPool(
+      context, [&] { return postProcess(context.memory, params, context.guideMask, image); });
   GloamingReleaseRunImages(context);
   return result;
 }

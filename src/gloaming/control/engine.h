@@ -41,10 +41,10 @@ using GloamingHandle = std::unique_ptr<GloamingContext, GloamingDestroy>;
 
 const VersionInfo& GloamingGetVersion();
 
-// The context takes its working memory from `memory`, and starts a main pool of four threads and a
-// pool of two for each frame; kNoThreads when it cannot. A failure leaves `out` as it was.
+// The context takes its working memory from `memory`, and starts a pool of four threads; kNoThreads
+// when it cannot. A failure leaves `out` as it was.
 [[nodiscard]] Result GloamingCreate(MemoryManager* memory, GloamingHandle& out);
-// With the caller's pool, unless that is null, as the main pool. It must outlive the context.
+// With the caller's pool, unless that is null. It must outlive the context.
 [[nodiscard]] Result GloamingCreateWithPool(MemoryManager* memory, GloamingHandle& out,
                                             ThreadPool* pool);
 // A context that starts no thread, and gives the same pictures. It does all its work on the calling

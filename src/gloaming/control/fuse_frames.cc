@@ -36,8 +36,7 @@ struct Selection {
 };
 
 // Sets the reference index. The caller's flags, if it set any, keep every frame.
-Selection chooseFrames(const GloamingContext& context, GloamingFrameList frames,
-                       GloamingParams& params) {
+Selection chooseFrames(MemoryManager* memory, GloamingFrameList frames, GloamingParams& params) {
   const auto flags = std::span(params.refFlags).first(frames.size());
   const auto flagged = std::ranges::count(flags, true);
   std::vector<int> scores(frames.size());
@@ -46,8 +45,7 @@ Selection chooseFrames(const GloamingContext& context, GloamingFrameList frames,
   } else {
     std::array<bool, kGloamingMaxFrames> inUse;
     inUse.fill(true);
-    params.refIndex =
-        AnalyzeInputFrames(context.memory, context.pool, frames, inUse, flags, scores);
+    params.refIndex = AnalyzeInputFrames(memory, frames, inUse, flags, scores);
   }
   std::vector<int> kept(frames.size());
   std::iota(kept.begin(), kept.end(), 0);
@@ -57,7 +55,7 @@ Selection chooseFrames(const GloamingContext& context, GloamingFrameList frames,
 
 OwnedPlane<u8> resized(const GloamingContext& context, ConstPlane<u8> mask, Size size) {
   OwnedPlane<u8> result(context.memory, size);
-  ResizeNearestParallel(context.memory, context.pool, mask, result);
+  ResizeNearestParallel(context.memory, mask, result);
   return result;
 }
 
@@ -69,7 +67,7 @@ void prepareMasks(GloamingContext& context, Size size, GloamingParams& params,
   if (!sceneMask.empty() && params.guideSource == kGuideFromSceneMask) {
     const OwnedPlane<u8> hard = resized(context, sceneMask, quarterOf(size));
     OwnedPlane<u8> soft(context.memory, hard.size());
-    BoxMeanParallel8(context.memory, context.pool, hard, soft, kGuideBlurRadius);
+    BoxMeanParallel8(context.memory, hard, soft, kGuideBlurRadius);
     context.guideMask = std::move(soft);
   }
   if (params.face.count >= 2) {
@@ -79,15 +77,13 @@ void prepareMasks(GloamingContext& context, Size size, GloamingParams& params,
 }
 
 // The grids of the frames that take part, synthesised where no aligner has made them.
-MotionGridSet takeGrids(const GloamingContext& context, const Burst& burst, Alignment& alignment,
-                        std::span<const int> indices) {
+MotionGridSet takeGrids(const Burst& burst, Alignment& alignment, std::span<const int> indices) {
   MotionGridSet taken;
   taken.step = alignment.grids.step;
   for (const int i : indices) {
     MotionGrid& grid = taken.frames.emplace_back(std::move(alignment.grids.frames[i]));
     if (alignment.grids.done || i == burst.refIndex) continue;
-    SynthesizeMotionGrids(context.pool, {.global = alignment.models[i]}, burst.size(), grid,
-                          taken.step);
+    SynthesizeMotionGrids({.global = alignment.models[i]}, burst.size(), grid, taken.step);
   }
   return taken;
 }
@@ -95,15 +91,13 @@ MotionGridSet takeGrids(const GloamingContext& context, const Burst& burst, Alig
 Result alignAndMerge(GloamingContext& context, const Burst& kept, OwnedPlane<u8> sceneMask,
                      GloamingParams& params, const ImageRecord& work) {
   MemoryManager* memory = context.memory;
-  const float noiseLevel =
-      noiseLevelFor(memory, context.pool, kept.reference(), params.denoiseLevel);
+  const float noiseLevel = noiseLevelFor(memory, kept.reference(), params.denoiseLevel);
   prepareMasks(context, kept.size(), params, sceneMask);
   Alignment alignment;
   if (const Result failure = AlignFrames(context, kept, sceneMask, params, alignment))
     return failure;
   sceneMask = {};
-  if (const Result failure =
-          PrefilterFrames(memory, context.pool, kept.frames, params, context.guideMask)) {
+  if (const Result failure = PrefilterFrames(memory, kept.frames, params, context.guideMask)) {
     return failure;
   }
 
@@ -112,7 +106,7 @@ Result alignAndMerge(GloamingContext& context, const Burst& kept, OwnedPlane<u8>
   if (coverage.frames.size() == 1 || params.fusionMethod != kFuseByMerging) {
     return GloamingImageCopy(kept.reference(), work);
   }
-  const MotionGridSet grids = takeGrids(context, kept, alignment, coverage.frames);
+  const MotionGridSet grids = takeGrids(kept, alignment, coverage.frames);
   const Selection fused(kept, coverage.frames);
   return FuseAlignedFrames(context, fused.burst(), grids, noiseLevel, params, work);
 }
@@ -139,7 +133,7 @@ bool canMergeInto(const ImageRecord& output, const Burst& burst, bool refines) {
 Result GloamingFuseFrames(GloamingContext& context, GloamingFrameList frames,
                           const ImageRecord* output, GloamingParams& params) {
   OwnedPlane<u8> sceneMask = std::move(context.subContext.sceneMask);
-  const Selection selection = chooseFrames(context, frames, params);
+  const Selection selection = chooseFrames(context.memory, frames, params);
   const Burst kept = selection.burst();
   const ImageRecord& target = output ? *output : kept.reference();
   params.validRect = Rect::of(kept.size());

@@ -1,5 +1,5 @@
-// How the denoisers spread rows over the engine's pool. Without a pool, or with one that refuses,
-// the calling thread does the work; the cut never shows in a result.
+// How the engine spreads rows over the threads that its caller has lent (see LentPool). The cut
+// never shows in a result.
 #pragma once
 
 #include "base/plane_ops.h"
@@ -7,24 +7,26 @@
 
 namespace lowlux::gloaming {
 
-// Bands start on multiples of four rows.
-inline void forBands(ThreadPool* pool, int height, FunctionRef<void(Range)> band) {
+// Bands start on multiples of four rows, from the first.
+inline void forBands(Range rows, FunctionRef<void(Range)> band) {
   constexpr int kBands = 16;
-  runRowBands(
-      pool, height, kBands, [&](int, Range rows) { band(rows); }, 4);
+  const auto shifted = [&](int, Range part) {
+    band({rows.begin + part.begin, rows.begin + part.end});
+  };
+  runRowBands(std::max(rows.size(), 0), kBands, shifted, 4);
 }
 
 template <typename MakeRow>
-void forRows(ThreadPool* pool, int height, MakeRow makeRow) {
-  forBands(pool, height, [&](Range rows) {
-    for (int y = rows.begin; y < rows.end; ++y) makeRow(y);
+void forRows(Range rows, MakeRow makeRow) {
+  forBands(rows, [&](Range band) {
+    for (int y = band.begin; y < band.end; ++y) makeRow(y);
   });
 }
 
 // mapSamples, in bands.
 template <typename T, typename Formula, typename... Sources>
-void mapInBands(ThreadPool* pool, Plane<T> dst, Formula formula, Plane<Sources>... sources) {
-  forBands(pool, dst.height,
+void mapInBands(Plane<T> dst, Formula formula, Plane<Sources>... sources) {
+  forBands({0, dst.height},
            [&](Range rows) { mapSamples(dst.rows(rows), formula, sources.rows(rows)...); });
 }
 

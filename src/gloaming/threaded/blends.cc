@@ -6,23 +6,21 @@
 
 namespace lowlux::gloaming {
 
-void LevelBlendBands(const StageContext& context, ConstPlane<u8> values, LinePlanes lines,
-                     Plane<u8> dst) {
+void LevelBlendBands(ConstPlane<u8> values, LinePlanes lines, Plane<u8> dst) {
   const auto blend = [](int value, int mean, int weight) {
     return std::min(blendByStructure(value, mean, weight), Depth<u8>::kTop);
   };
-  context.map(dst, blend, values, lines.means, lines.weights);
+  mapInBands(dst, blend, values, lines.means, lines.weights);
 }
 
-void WeightedBlendBands(const StageContext& context, ConstPlane<i16> values, LinePlanes lines,
-                        Plane<i16> dst) {
+void WeightedBlendBands(ConstPlane<i16> values, LinePlanes lines, Plane<i16> dst) {
   const auto blend = [](int value, int mean, int weight) {
     for (const int distance : {14, 21}) {
       weight = std::abs(value - mean) >= distance ? (3 * weight + 1) >> 1 : weight;
     }
     return std::min(blendByStructure(value, mean, weight), Depth<u16>::kTop);
   };
-  context.map(dst, blend, values, lines.means, lines.weights);
+  mapInBands(dst, blend, values, lines.means, lines.weights);
 }
 
 }  // namespace lowlux::gloaming

@@ -5,12 +5,10 @@
 
 namespace lowlux::gloaming {
 
-void LevelBlendBands(const StageContext& context, ConstPlane<u8> values, LinePlanes lines,
-                     Plane<u8> dst);
+void LevelBlendBands(ConstPlane<u8> values, LinePlanes lines, Plane<u8> dst);
 
 // A value 14 or more from its mean has 1.5 times the weight, and from 21 on 2.25 times. Results
 // stop at 1023.
-void WeightedBlendBands(const StageContext& context, ConstPlane<i16> values, LinePlanes lines,
-                        Plane<i16> dst);
+void WeightedBlendBands(ConstPlane<i16> values, LinePlanes lines, Plane<i16> dst);
 
 }  // namespace lowlux::gloaming

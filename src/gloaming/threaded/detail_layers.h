@@ -12,10 +12,10 @@ namespace lowlux::gloaming {
 
 // code(the picture less its 5 x 5 binomial mean).
 template <typename T, typename Out, typename Code = std::identity>
-void DetailExtractBands(const StageContext& context, ConstPlane<T> image, Plane<Out> detail,
+void DetailExtractBands(MemoryManager* memory, ConstPlane<T> image, Plane<Out> detail,
                         Code code = {}) {
-  context.forBands({0, image.height}, [&](Range rows) {
-    const Buffer<T> means(context.memory, image.width);
+  forBands({0, image.height}, [&](Range rows) {
+    const Buffer<T> means(memory, image.width);
     for (int y = rows.begin; y < rows.end; ++y) {
       binomialDetailRow(image, y, detail.row(y), means.data(), code);
     }
@@ -24,43 +24,40 @@ void DetailExtractBands(const StageContext& context, ConstPlane<T> image, Plane<
 
 // Adds change(details...) sixteenths to each sample, halves up. Wide enough for any gain and limit.
 template <typename T, typename Change, typename... Details>
-void addLimitedChange(const StageContext& context, Plane<T> image, LevelBoost boost, Change change,
-                      Plane<Details>... details) {
+void addLimitedChange(Plane<T> image, LevelBoost boost, Change change, Plane<Details>... details) {
   if (boost.gain < 1) return;
   const auto changed = [change, most = i64{16} * boost.limit](T sample, Details... detail) {
     const i64 limited = std::min<i64>(std::max<i64>(change(detail...), -most), most);
     return std::clamp<i64>(sample + ((limited + 8) >> 4), 0, Depth<T>::kWhite);
   };
-  context.map(image, changed, image, details...);
+  mapInBands(image, changed, image, details...);
 }
 
 template <typename T>
-void DetailAddBack(const StageContext& context, ConstPlane<i16> detail, Plane<T> image,
-                   LevelBoost boost) {
+void DetailAddBack(ConstPlane<i16> detail, Plane<T> image, LevelBoost boost) {
   addLimitedChange(
-      context, image, boost, [gain = i64{boost.gain}](int d) { return gain * d; }, detail);
+      image, boost, [gain = i64{boost.gain}](int d) { return gain * d; }, detail);
 }
 inline constexpr auto& DetailAddBack8 = DetailAddBack<u8>;
 inline constexpr auto& DetailAddBack10 = DetailAddBack<u16>;
 
 // For a detail layer of bytes, in which 128 stands for none.
 template <typename T>
-void LevelDetailAddBack(const StageContext& context, ConstPlane<u8> detail, Plane<T> image,
-                        LevelBoost boost) {
+void LevelDetailAddBack(ConstPlane<u8> detail, Plane<T> image, LevelBoost boost) {
   const auto change = [gain = i64{boost.gain}](int d) { return gain * (d - Depth<u8>::kNoChange); };
-  addLimitedChange(context, image, boost, change, detail);
+  addLimitedChange(image, boost, change, detail);
 }
 inline constexpr auto& LevelDetailAddBack8 = LevelDetailAddBack<u8>;
 inline constexpr auto& LevelDetailAddBack10 = LevelDetailAddBack<u16>;
 
 // The same, weighted by a mask of 0 to 255.
 template <typename T>
-void addMaskedLevelDetail(const StageContext& context, ConstPlane<u8> detail, ConstPlane<u8> mask,
-                          Plane<T> image, LevelBoost boost) {
+void addMaskedLevelDetail(ConstPlane<u8> detail, ConstPlane<u8> mask, Plane<T> image,
+                          LevelBoost boost) {
   const auto change = [gain = i64{boost.gain}](int d, int weight) {
     return (gain * (d - Depth<u8>::kNoChange) * weight + 128) / 255;
   };
-  addLimitedChange(context, image, boost, change, detail, mask);
+  addLimitedChange(image, boost, change, detail, mask);
 }
 
 // a - b for some rows, and one less where that is positive.

@@ -9,19 +9,16 @@ namespace lowlux::gloaming {
 
 // Adds the detail of `src` to the picture in `dst`.
 template <typename T>
-[[nodiscard]] Result DetailTransfer(const StageOptions& options, MemoryManager* memory,
-                                    ThreadPool* pool, ConstPlane<T> src, Plane<T> dst,
+[[nodiscard]] Result DetailTransfer(MemoryManager* memory, ConstPlane<T> src, Plane<T> dst,
                                     LevelBoost boost);
 inline constexpr auto& DetailTransfer8 = DetailTransfer<u8>;
 inline constexpr auto& DetailTransfer10 = DetailTransfer<u16>;
 inline constexpr auto& DetailTransfer10B = DetailTransfer10;
 
-// Adds a picture's detail to itself, and notes `extra` in the options.
+// Adds a picture's detail to itself.
 template <typename T>
-[[nodiscard]] Result DetailSharpen(StageOptions& options, MemoryManager* memory, ThreadPool* pool,
-                                   Plane<T> image, LevelBoost boost, int extra) {
-  options.extra = extra;
-  return DetailTransfer<T>(options, memory, pool, image, image, boost);
+[[nodiscard]] Result DetailSharpen(MemoryManager* memory, Plane<T> image, LevelBoost boost) {
+  return DetailTransfer<T>(memory, image, image, boost);
 }
 inline constexpr auto& DetailSharpen8 = DetailSharpen<u8>;
 inline constexpr auto& DetailSharpen10 = DetailSharpen<u16>;

@@ -29,36 +29,32 @@ constexpr int kSmallestSmoothed = 9;
 }  // namespace
 
 template <typename T>
-Result DirectionalDetail(const StageOptions& options, MemoryManager* memory, ThreadPool* pool,
-                         ConstPlane<T> src, Plane<i16> detail) {
+Result DirectionalDetail(MemoryManager* memory, ConstPlane<T> src, Plane<i16> detail) {
   const int shorterSide = std::min(src.width, src.height);
   if (shorterSide < kSmallestDerived) {
     fillPlane(detail, 0);
     return kOk;
   }
   return reportingOutOfMemory([&] {
-    const StageContext context(options, memory, pool);
     const OwnedPlane<i16> derivative(memory, src.size());
     const OwnedLinePlanes stats(memory, src.size()), smoothed(memory, src.size());
     const DirectionSums sums(memory, src.size());
     for (const Direction& direction : kDirections) {
       fillPlane(derivative, 0);
-      DirectionalTapFilter<T>(context, src, direction.derivative, kSecondDerivative, derivative);
-      LineStatsThreaded<T>(context, src, derivative, direction.line, stats);
+      DirectionalTapFilter<T>(src, direction.derivative, kSecondDerivative, derivative);
+      LineStatsThreaded<T>(src, derivative, direction.line, stats);
       if (shorterSide >= kSmallestSmoothed) {
-        LineSmoothThreaded(context, stats, direction.line, smoothed);
-        WeightedBlendBands(context, derivative, smoothed, derivative);
+        LineSmoothThreaded(stats, direction.line, smoothed);
+        WeightedBlendBands(derivative, smoothed, derivative);
       }
-      sums.add(context, stats.weights, derivative);
+      sums.add(stats.weights, derivative);
     }
-    DirectionFuseThreaded(context, sums, detail);
+    DirectionFuseThreaded(sums, detail);
     return kOk;
   });
 }
 
-template Result DirectionalDetail<u8>(const StageOptions&, MemoryManager*, ThreadPool*,
-                                      ConstPlane<u8>, Plane<i16>);
-template Result DirectionalDetail<u16>(const StageOptions&, MemoryManager*, ThreadPool*,
-                                       ConstPlane<u16>, Plane<i16>);
+template Result DirectionalDetail<u8>(MemoryManager*, ConstPlane<u8>, Plane<i16>);
+template Result DirectionalDetail<u16>(MemoryManager*, ConstPlane<u16>, Plane<i16>);
 
 }  // namespace lowlux::gloaming

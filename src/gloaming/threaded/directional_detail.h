@@ -8,8 +8,7 @@ namespace lowlux::gloaming {
 // each smoothed along the line across it, and averaged in favour of the calm lines. All 0 for a
 // plane under 5 x 5. Takes 16 bytes a pixel while it runs.
 template <typename T>
-[[nodiscard]] Result DirectionalDetail(const StageOptions& options, MemoryManager* memory,
-                                       ThreadPool* pool, ConstPlane<T> src, Plane<i16> detail);
+[[nodiscard]] Result DirectionalDetail(MemoryManager* memory, ConstPlane<T> src, Plane<i16> detail);
 inline constexpr auto& DirectionalDetail8 = DirectionalDetail<u8>;
 inline constexpr auto& DirectionalDetail10 = DirectionalDetail<u16>;
 inline constexpr auto& DirectionalDetail10B = DirectionalDetail10;

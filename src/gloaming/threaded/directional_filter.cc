@@ -34,13 +34,13 @@ struct Sums {
 }  // namespace
 
 template <typename Value, typename Guide>
-void DirectionalStatsBands(const StageContext& context, ConstPlane<Value> values,
-                           ConstPlane<Guide> guide, float noiseVariance, const FourLines& lines) {
+void DirectionalStatsBands(ConstPlane<Value> values, ConstPlane<Guide> guide, float noiseVariance,
+                           const FourLines& lines) {
   const Rect inner = interiorOf(values.size(), kLineRadius);
   const float noise = std::isnan(noiseVariance) ? std::numeric_limits<float>::infinity()
                                                 : kLineLength * noiseVariance * kLineLength;
   const int exactEnd = endOfExactHalves<Guide>(values.width);
-  context.forRows({inner.top, inner.bottom}, [&](int y) {
+  forRows({inner.top, inner.bottom}, [&](int y) {
     for (std::size_t d = 0; d < lines.size(); ++d) {
       const std::ptrdiff_t valueStep = offsetOf(kLineSteps[d], values);
       const std::ptrdiff_t guideStep = offsetOf(kLineSteps[d], guide);
@@ -61,9 +61,9 @@ void DirectionalStatsBands(const StageContext& context, ConstPlane<Value> values
   });
 }
 
-void DirectionalCombineBands(const StageContext& context, const FourLines& lines, LinePlanes out) {
+void DirectionalCombineBands(const FourLines& lines, LinePlanes out) {
   const Rect inner = interiorOf(out.weights.size(), kLineRadius);
-  context.forRows({inner.top, inner.bottom}, [&](int y) {
+  forRows({inner.top, inner.bottom}, [&](int y) {
     LOWLUX_INDEPENDENT_ITERATIONS
     for (int x = inner.left; x < inner.right; ++x) {
       int lowest = kFullLineWeight;
@@ -87,15 +87,15 @@ void DirectionalCombineBands(const StageContext& context, const FourLines& lines
   });
 }
 
-template void DirectionalStatsBands<u8, u8>(const StageContext&, ConstPlane<u8>, ConstPlane<u8>,
-                                            float, const FourLines&);
-template void DirectionalStatsBands<u8, u16>(const StageContext&, ConstPlane<u8>, ConstPlane<u16>,
-                                             float, const FourLines&);
-template void DirectionalStatsBands<i16, u8>(const StageContext&, ConstPlane<i16>, ConstPlane<u8>,
-                                             float, const FourLines&);
-template void DirectionalStatsBands<i16, u16>(const StageContext&, ConstPlane<i16>, ConstPlane<u16>,
-                                              float, const FourLines&);
-template void DirectionalStatsBands<i16, i16>(const StageContext&, ConstPlane<i16>, ConstPlane<i16>,
-                                              float, const FourLines&);
+template void DirectionalStatsBands<u8, u8>(ConstPlane<u8>, ConstPlane<u8>, float,
+                                            const FourLines&);
+template void DirectionalStatsBands<u8, u16>(ConstPlane<u8>, ConstPlane<u16>, float,
+                                             const FourLines&);
+template void DirectionalStatsBands<i16, u8>(ConstPlane<i16>, ConstPlane<u8>, float,
+                                             const FourLines&);
+template void DirectionalStatsBands<i16, u16>(ConstPlane<i16>, ConstPlane<u16>, float,
+                                              const FourLines&);
+template void DirectionalStatsBands<i16, i16>(ConstPlane<i16>, ConstPlane<i16>, float,
+                                              const FourLines&);
 
 }  // namespace lowlux::gloaming

@@ -20,22 +20,22 @@ using FourLines = std::array<LinePlanes, kLineSteps.size()>;
 //   i16      DirectionalStats8Bands  DirectionalStats10Bands  DirectionalStatsSelfBands
 //   u8       LevelStats8Bands        LevelStats10Bands        LevelStatsSelfBands
 template <typename Value, typename Guide>
-void DirectionalStatsBands(const StageContext& context, ConstPlane<Value> values,
-                           ConstPlane<Guide> guide, float noiseVariance, const FourLines& lines);
+void DirectionalStatsBands(ConstPlane<Value> values, ConstPlane<Guide> guide, float noiseVariance,
+                           const FourLines& lines);
 
 // Averages the centres and ends of the lines whose weight is within 64 of the lowest, each by its
 // calmness.
-void DirectionalCombineBands(const StageContext& context, const FourLines& lines, LinePlanes out);
+void DirectionalCombineBands(const FourLines& lines, LinePlanes out);
 
 // Both passes. Only what lies 2 x kLineRadius inside the planes is free of the frame's influence.
 template <typename Value, typename Guide>
-void DirectionalFilter(const StageContext& context, ConstPlane<Value> values,
-                       ConstPlane<Guide> guide, float noiseVariance, LinePlanes out) {
+void DirectionalFilter(MemoryManager* memory, ConstPlane<Value> values, ConstPlane<Guide> guide,
+                       float noiseVariance, LinePlanes out) {
   std::array<OwnedLinePlanes, kLineSteps.size()> owned;
-  for (OwnedLinePlanes& line : owned) line = {context.memory, values.size()};
+  for (OwnedLinePlanes& line : owned) line = {memory, values.size()};
   const FourLines lines{owned[0], owned[1], owned[2], owned[3]};
-  DirectionalStatsBands<Value, Guide>(context, values, guide, noiseVariance, lines);
-  DirectionalCombineBands(context, lines, out);
+  DirectionalStatsBands<Value, Guide>(values, guide, noiseVariance, lines);
+  DirectionalCombineBands(lines, out);
 }
 
 inline constexpr auto& DirectionalFilter8 = DirectionalFilter<i16, u8>;

@@ -16,8 +16,7 @@ constexpr int kEdgeThreshold = 200;
 template <typename T>
 class Driver {
  public:
-  Driver(ThreadedDenoiseState<T>& state, Plane<T> image)
-      : state_(state), image_(image), context_(state.options, state.memory, state.pool) {}
+  Driver(ThreadedDenoiseState<T>& state, Plane<T> image) : state_(state), image_(image) {}
 
   bool fits() const {
     if (!image_.data || state_.levelCount < 1 || state_.levelCount > kMaxLevels) return false;
@@ -42,8 +41,7 @@ class Driver {
 
  private:
   void buildPyramid() const {
-    for (int i = 1; i < state_.levelCount; ++i)
-      Downsample2xParallel(state_.pool, picture(i - 1), picture(i));
+    for (int i = 1; i < state_.levelCount; ++i) Downsample2xParallel(picture(i - 1), picture(i));
   }
 
   Result makeEdgeMask() const {
@@ -52,20 +50,17 @@ class Driver {
       return std::min((sample + (1 << kBits) / 2) >> kBits, Depth<u8>::kTop);
     };
     const OwnedPlane<u8> bytes = mappedPlane<u8>(state_.memory, toByte, picture(1));
-    const Result result =
-        EdgeMaskStage(state_.options, state_.memory, state_.pool, bytes, mask(1), kEdgeThreshold);
-    if (result == kOk)
-      MultiScaleUpPass({state_.memory, state_.pool}, mask(1), mask(0), ResampleMethod::kGauss);
+    const Result result = EdgeMaskStage(state_.memory, bytes, mask(1), kEdgeThreshold);
+    if (result == kOk) MultiScaleUpPass(state_.memory, mask(1), mask(0), ResampleMethod::kGauss);
     return result;
   }
 
   Result takeDetail(int i, int strength) const {
     const auto& level = state_.levels[i];
-    DetailExtractBands<T>(context_, picture(i), level.detail, kDetailByte);
+    DetailExtractBands<T>(state_.memory, picture(i), level.detail, kDetailByte);
     if (strength <= 0) return kOk;
     const float variance = static_cast<float>(strength * kVariancePerStrength);
-    return denoiseAlongLines<u8, T>(state_.options, state_.memory, state_.pool, level.detail,
-                                    picture(i), level.detail,
+    return denoiseAlongLines<u8, T>(state_.memory, level.detail, picture(i), level.detail,
                                     {kScaleOfLevel[i], variance, level.lines});
   }
 
@@ -73,11 +68,11 @@ class Driver {
   void addDetail(int i, LevelBoost boost, int strength) const {
     Plane<u8> detail = state_.levels[i].detail;
     for (int finer = i - 1; finer >= 0; --finer) {
-      Upsample2xParallel<u8>(state_.pool, detail, state_.levels[finer].enlarged);
+      Upsample2xParallel<u8>(detail, state_.levels[finer].enlarged);
       detail = state_.levels[finer].enlarged;
     }
-    if (strength > 0) return LevelDetailAddBack(context_, detail, image_, boost);
-    addMaskedLevelDetail(context_, detail, mask(0), image_, boost);
+    if (strength > 0) return LevelDetailAddBack(detail, image_, boost);
+    addMaskedLevelDetail(detail, mask(0), image_, boost);
   }
 
   Plane<T> picture(int i) const { return i == 0 ? image_ : state_.levels[i].picture.view(); }
@@ -89,15 +84,13 @@ class Driver {
 
   const ThreadedDenoiseState<T>& state_;
   const Plane<T> image_;
-  const StageContext context_;
 };
 
 }  // namespace
 
 template <typename T>
-ThreadedDenoiseState<T>::ThreadedDenoiseState(MemoryManager* manager, ThreadPool* threads,
-                                              Size size, int count, int bandCount)
-    : memory(manager), pool(threads), options{bandCount}, levelCount(count) {
+ThreadedDenoiseState<T>::ThreadedDenoiseState(MemoryManager* manager, Size size, int count)
+    : memory(manager), levelCount(count) {
   for (int i = 0; i < count && count <= kMaxLevels; ++i) {
     const Size own = levelSize(size, i);
     if (own.width <= 0 || own.height <= 0) break;

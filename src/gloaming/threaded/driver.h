@@ -23,12 +23,9 @@ struct ThreadedDenoiseState {
   };
 
   // A level count outside 1 to kMaxLevels leaves it without planes. Throws std::bad_alloc.
-  ThreadedDenoiseState(MemoryManager* manager, ThreadPool* threads, Size size, int count,
-                       int bandCount = 0);
+  ThreadedDenoiseState(MemoryManager* manager, Size size, int count);
 
   MemoryManager* memory;
-  ThreadPool* pool;
-  StageOptions options;
   int levelCount;
   std::array<Level, kMaxLevels> levels;
 };

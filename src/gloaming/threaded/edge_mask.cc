@@ -24,8 +24,7 @@ u8 roundedByte(double value) { return truncateTo<u8>(static_cast<float>(value + 
 
 }  // namespace
 
-Result EdgeMaskStage(const StageOptions&, MemoryManager* memory, ThreadPool* pool,
-                     ConstPlane<u8> src, Plane<u8> mask, int threshold) {
+Result EdgeMaskStage(MemoryManager* memory, ConstPlane<u8> src, Plane<u8> mask, int threshold) {
   if (std::min(src.width, src.height) < 3) {
     fillPlane(mask, 0);
     return kOk;
@@ -33,11 +32,11 @@ Result EdgeMaskStage(const StageOptions&, MemoryManager* memory, ThreadPool* poo
   return reportingOutOfMemory([&] {
     const OwnedPlane<u8> work(memory, src.size());
     const OwnedPlane<i16> gx(memory, src.size()), gy(memory, src.size());
-    if (const Result failure = Filter3x3Parallel(memory, pool, src, work)) return failure;
+    if (const Result failure = Filter3x3Parallel(memory, src, work)) return failure;
     SobelX8(work, gx);
     SobelY8(work, gy);
     GradientMagnitude8(gx, gy, work);
-    if (const Result failure = Filter3x3Parallel(memory, pool, work, mask)) return failure;
+    if (const Result failure = Filter3x3Parallel(memory, work, mask)) return failure;
     LinearStretch8(mask, mask, {threshold / 8, 0}, {threshold, 255});
     return kOk;
   });

@@ -6,8 +6,7 @@ namespace lowlux::gloaming {
 
 // A soft mask of the edges: 0 where the smoothed gradient is at most an eighth of `threshold`, 255
 // from `threshold` on. All 0 for a plane under 3 x 3.
-[[nodiscard]] Result EdgeMaskStage(const StageOptions& options, MemoryManager* memory,
-                                   ThreadPool* pool, ConstPlane<u8> src, Plane<u8> mask,
+[[nodiscard]] Result EdgeMaskStage(MemoryManager* memory, ConstPlane<u8> src, Plane<u8> mask,
                                    int threshold);
 
 // The plain sums, rising to the right and downward. Edges repeat.

@@ -17,8 +17,7 @@ struct LineDenoiseParams {
 
 // `dst` and `guide` may be `values`. A plane smaller than the scale is copied.
 template <typename Value, typename Guide>
-[[nodiscard]] Result denoiseAlongLines(const StageOptions& options, MemoryManager* memory,
-                                       ThreadPool* pool, ConstPlane<Value> values,
+[[nodiscard]] Result denoiseAlongLines(MemoryManager* memory, ConstPlane<Value> values,
                                        ConstPlane<Guide> guide, Plane<Value> dst,
                                        const LineDenoiseParams& params);
 
@@ -29,11 +28,9 @@ inline constexpr auto& LevelDenoise10 = denoiseAlongLines<u8, u16>;
 // The body of the detail stage (DetailDenoiseMain8, DetailDenoiseMain10): signed detail, and
 // WeightedBlendBands. The guide is a picture of 8 or 10 bits, or the detail itself.
 inline constexpr auto DetailDenoise8 =
-    []<typename Guide>(const StageOptions& options, MemoryManager* memory, ThreadPool* pool,
-                       ConstPlane<i16> detail, Plane<Guide> guide, Plane<i16> dst,
-                       const LineDenoiseParams& params) {
-      return denoiseAlongLines<i16, std::remove_const_t<Guide>>(options, memory, pool, detail,
-                                                                guide, dst, params);
+    []<typename Guide>(MemoryManager* memory, ConstPlane<i16> detail, Plane<Guide> guide,
+                       Plane<i16> dst, const LineDenoiseParams& params) {
+      return denoiseAlongLines<i16, std::remove_const_t<Guide>>(memory, detail, guide, dst, params);
     };
 inline constexpr auto& DetailDenoise10 = DetailDenoise8;
 inline constexpr auto& DetailDenoise10B = DetailDenoise10;

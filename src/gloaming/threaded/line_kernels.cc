@@ -30,11 +30,11 @@ void repeatIntoFrame(LinePlanes planes, const Rect& inner) {
 }  // namespace
 
 template <typename T>
-void DirectionalTapFilter(const StageContext& context, ConstPlane<T> src, const FiveSteps& taps,
-                          const TapWeights& weights, Plane<i16> dst) {
+void DirectionalTapFilter(ConstPlane<T> src, const FiveSteps& taps, const TapWeights& weights,
+                          Plane<i16> dst) {
   const Rect inner = interiorOf(src.size(), kTapReach);
   if (inner.empty()) return;
-  context.forRows({inner.top, inner.bottom}, [&](int y) {
+  forRows({inner.top, inner.bottom}, [&](int y) {
     const auto rows = tapRows(src, taps, {inner.left, y});
     for (int x = 0; x < inner.width(); ++x) {
       int sum = 0;
@@ -45,10 +45,10 @@ void DirectionalTapFilter(const StageContext& context, ConstPlane<T> src, const 
 }
 
 template <typename T>
-void LineStatsThreaded(const StageContext& context, ConstPlane<T> src, ConstPlane<i16> derivative,
-                       FiveTaps line, LinePlanes out) {
+void LineStatsThreaded(ConstPlane<T> src, ConstPlane<i16> derivative, FiveTaps line,
+                       LinePlanes out) {
   const Rect inner = interiorOf(src.size(), kTapReach);
-  context.forRows({inner.top, inner.bottom}, [&](int y) {
+  forRows({inner.top, inner.bottom}, [&](int y) {
     const auto samples = tapRows(src, line, {inner.left, y});
     const auto derivatives = tapRows(derivative, line, {inner.left, y});
     for (int x = 0; x < inner.width(); ++x) {
@@ -66,10 +66,9 @@ void LineStatsThreaded(const StageContext& context, ConstPlane<T> src, ConstPlan
   repeatIntoFrame(out, inner);
 }
 
-void LineSmoothThreaded(const StageContext& context, LinePlanes stats, FiveTaps line,
-                        LinePlanes out) {
+void LineSmoothThreaded(LinePlanes stats, FiveTaps line, LinePlanes out) {
   const Rect inner = interiorOf(stats.weights.size(), 2 * kTapReach);
-  context.forRows({inner.top, inner.bottom}, [&](int y) {
+  forRows({inner.top, inner.bottom}, [&](int y) {
     for (int x = inner.left; x < inner.right; ++x) {
       int total = 1, weights = 0, means = 0;
       for (const Point<int> end : {Point{x, y} - line.far * 2, Point{x, y} + line.far * 2}) {
@@ -85,28 +84,25 @@ void LineSmoothThreaded(const StageContext& context, LinePlanes stats, FiveTaps 
   repeatIntoFrame(out, inner);
 }
 
-void DirectionSums::add(const StageContext& context, ConstPlane<i16> weights,
-                        ConstPlane<i16> plane) const {
+void DirectionSums::add(ConstPlane<i16> weights, ConstPlane<i16> plane) const {
   const auto addWeighted = [](int sum, int weight, int value) {
     return sum + calmness(weight) * value;
   };
-  context.map(weighted, addWeighted, weighted, weights, plane);
-  context.map(
+  mapInBands(weighted, addWeighted, weighted, weights, plane);
+  mapInBands(
       total, [](int sum, int weight) { return sum + calmness(weight); }, total, weights);
 }
 
-void DirectionFuseThreaded(const StageContext& context, const DirectionSums& sums, Plane<i16> dst) {
-  context.map(
+void DirectionFuseThreaded(const DirectionSums& sums, Plane<i16> dst) {
+  mapInBands(
       dst, [](float sum, float total) { return rounded(sum / total); }, sums.weighted, sums.total);
 }
 
-template void DirectionalTapFilter<u8>(const StageContext&, ConstPlane<u8>, const FiveSteps&,
-                                       const TapWeights&, Plane<i16>);
-template void DirectionalTapFilter<u16>(const StageContext&, ConstPlane<u16>, const FiveSteps&,
-                                        const TapWeights&, Plane<i16>);
-template void LineStatsThreaded<u8>(const StageContext&, ConstPlane<u8>, ConstPlane<i16>, FiveTaps,
-                                    LinePlanes);
-template void LineStatsThreaded<u16>(const StageContext&, ConstPlane<u16>, ConstPlane<i16>,
-                                     FiveTaps, LinePlanes);
+template void DirectionalTapFilter<u8>(ConstPlane<u8>, const FiveSteps&, const TapWeights&,
+                                       Plane<i16>);
+template void DirectionalTapFilter<u16>(ConstPlane<u16>, const FiveSteps&, const TapWeights&,
+                                        Plane<i16>);
+template void LineStatsThreaded<u8>(ConstPlane<u8>, ConstPlane<i16>, FiveTaps, LinePlanes);
+template void LineStatsThreaded<u16>(ConstPlane<u16>, ConstPlane<i16>, FiveTaps, LinePlanes);
 
 }  // namespace lowlux::gloaming

@@ -26,32 +26,31 @@ struct TapWeights {
 
 // Leaves a frame of 2 unwritten, which is as far as the taps may reach.
 template <typename T>
-void DirectionalTapFilter(const StageContext& context, ConstPlane<T> src, const FiveSteps& taps,
-                          const TapWeights& weights, Plane<i16> dst);
+void DirectionalTapFilter(ConstPlane<T> src, const FiveSteps& taps, const TapWeights& weights,
+                          Plane<i16> dst);
 
 // The line weight of `src` and the rounded mean of `derivative` along `line`. A frame of 2 repeats
 // its inner neighbours; the planes are at least 5 x 5.
 template <typename T>
-void LineStatsThreaded(const StageContext& context, ConstPlane<T> src, ConstPlane<i16> derivative,
-                       FiveTaps line, LinePlanes out);
+void LineStatsThreaded(ConstPlane<T> src, ConstPlane<i16> derivative, FiveTaps line,
+                       LinePlanes out);
 
 // Averages the two points twice `line.far` away, by their calmness. A frame of 4 repeats its inner
 // neighbours; the planes are at least 9 x 9.
-void LineSmoothThreaded(const StageContext& context, LinePlanes stats, FiveTaps line,
-                        LinePlanes out);
+void LineSmoothThreaded(LinePlanes stats, FiveTaps line, LinePlanes out);
 
 // The sums of a mean of planes, each sample by the calmness of its line. For up to 31 planes.
 struct DirectionSums {
   DirectionSums(MemoryManager* memory, Size size)
       : weighted(memory, size, 0), total(memory, size, 0) {}
 
-  void add(const StageContext& context, ConstPlane<i16> weights, ConstPlane<i16> plane) const;
+  void add(ConstPlane<i16> weights, ConstPlane<i16> plane) const;
 
   OwnedPlane<i32> weighted;
   OwnedPlane<i16> total;
 };
 
 // That mean, rounded.
-void DirectionFuseThreaded(const StageContext& context, const DirectionSums& sums, Plane<i16> dst);
+void DirectionFuseThreaded(const DirectionSums& sums, Plane<i16> dst);
 
 }  // namespace lowlux::gloaming

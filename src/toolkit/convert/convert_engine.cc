@@ -47,9 +47,10 @@ ImgStatus ImgConvertProcess(const ImgConvertEngine* engine, const ImageRecord* s
   const Converter& converter = *kSlots[slot];
   if (const ImgStatus failure = converter.check(src, dst)) return failure;
 
-  runRowBands(
-      engine->pool(), dst->i32Height, kBandsPerThread * engine->threads(),
-      [&](int, Range rows) { converter.convertRows(*src, *dst, rows, alpha ? *alpha : kOpaque); });
+  const LentPool lent(engine->pool());
+  runRowBands(dst->i32Height, kBandsPerThread * engine->threads(), [&](int, Range rows) {
+    converter.convertRows(*src, *dst, rows, alpha ? *alpha : kOpaque);
+  });
   return ImgOk;
 }
 

@@ -124,14 +124,14 @@ void ImgBoxMeanBand(ConstPlane<u8> src, Plane<u8> dst, Range rows, int radius, u
   }
 }
 
-ImgStatus ImgBoxMeanThreaded(ThreadPool* pool, ConstPlane<u8> src, Plane<u8> dst, int radius) try {
+ImgStatus ImgBoxMeanThreaded(ConstPlane<u8> src, Plane<u8> dst, int radius) try {
   if (const ImgStatus failure = checkPlanes({0, 0}, src, dst)) return failure;
   if (radius < 0) return ImgErrUnsupported;
   if (src.empty()) return ImgOk;
   if (radius > src.width) radius = largestOddUpTo(src.width);
   if (radius > kLargestBoxRadius) return ImgErrUnsupported;
-  const OwnedPlane<u32> prefixes(nullptr, {src.width + 2 * radius + 1, pool ? kBands : 1});
-  runRowBands(pool, src.height, prefixes.height, [&](int band, Range rows) {
+  const OwnedPlane<u32> prefixes(nullptr, {src.width + 2 * radius + 1, kBands});
+  runRowBands(src.height, prefixes.height, [&](int band, Range rows) {
     ImgBoxMeanBand(src, dst, rows, radius, prefixes.row(band));
   });
   return ImgOk;

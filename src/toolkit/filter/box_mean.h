@@ -1,7 +1,6 @@
 // Means over squares, at the same cost for any size. Edge samples repeat outward.
 #pragma once
 
-#include "threadpool/thread_pool.h"
 #include "toolkit/scratch.h"
 
 namespace lowlux::toolkit {
@@ -32,9 +31,9 @@ void ImgBoxPrefixOutputRow(u8* out, const u32* prefixes, int width, int radius, 
 
 // Those rows of the rounded mean. `prefixes` need not be cleared.
 void ImgBoxMeanBand(ConstPlane<u8> src, Plane<u8> dst, Range rows, int radius, u32* prefixes);
-// All rows, in bands on `pool`, which may be null. A radius above the width is lowered to fit.
+// All rows, in bands (see runParts). A radius above the width is lowered to fit.
 // ImgErrUnsupported for one above kLargestBoxRadius.
-ImgStatus ImgBoxMeanThreaded(ThreadPool* pool, ConstPlane<u8> src, Plane<u8> dst, int radius);
+ImgStatus ImgBoxMeanThreaded(ConstPlane<u8> src, Plane<u8> dst, int radius);
 
 // Replaces Y, U and V of a YUYV image by their rounded means over squares of 2^n pixels, but for
 // a frame of half that width. The three planes receive the channels' integral images, and are at

@@ -36,7 +36,8 @@ ImgStatus ImgResizeProcess(const ImgResizeEngine* engine, const ImageRecord* src
   const i64 bandBytes = halfPixelScratchBytes(dst->i32Width);
   const Buffer<u8> scratch(nullptr, engine->threads() * bandBytes);
   std::atomic<ImgStatus> status = ImgOk;  // the bands fail all alike, or none does
-  runRowBands(engine->pool(), dst->i32Height, engine->threads(), [&](int band, Range rows) {
+  const LentPool lent(engine->pool());
+  runRowBands(dst->i32Height, engine->threads(), [&](int band, Range rows) {
     status =
         ImgResizeBand(Scratch(scratch).subspan(band * bandBytes, bandBytes), src, dst, mode, rows);
   });

@@ -1,3 +1,4 @@
+#include "base/parallel.h"
 #include "gloaming/align/align_job.h"
 #include "gloaming/align/moved_scene.h"
 #include "gloaming/align/per_frame_aligner.h"
@@ -82,7 +83,7 @@ TEST(Aligners, FindAKnownMotionToAQuarterOfAPixel) {
       SCOPED_TRACE(testing::Message() << "width " << size.width << ", mesh " << meshSize);
       Pair pair(reference, moved);
       pair.job.meshSize = meshSize;
-      ASSERT_EQ((meshSize ? RunPerFrameAligner : RunBatchAligner)(pair.job, {}, pair.frames), kOk);
+      ASSERT_EQ((meshSize ? RunPerFrameAligner : RunBatchAligner)(pair.job, pair.frames), kOk);
       EXPECT_EQ(pair.status(), kOk);
       EXPECT_LT(pair.meanError(shaken, {16, 16, size.width - 16, size.height - 16}), 0.25);
       EXPECT_LT(lengthOf(shaken(mapped(pair.frames[0].model.as<double>(), {}))), 0.25);
@@ -93,12 +94,12 @@ TEST(Aligners, FindAKnownMotionToAQuarterOfAPixel) {
 TEST(Aligners, TrackInTheQuarterImagesTheyAreGiven) {
   const auto reference = photographShifted(kLarge);
   const auto flat = flatPlane<u8>(kLarge, 100);
-  const auto moved = align::QuarterDown(nullptr, nullptr, photographShifted(kLarge, {8, 4}).view());
-  const auto quarter = align::QuarterDown(nullptr, nullptr, reference);
+  const auto moved = align::QuarterDown(nullptr, photographShifted(kLarge, {8, 4}).view());
+  const auto quarter = align::QuarterDown(nullptr, reference);
   Pair pair(flat, flat);
   pair.frames[0].quarter = moved.plane();
   pair.frames[1].quarter = quarter.plane();
-  ASSERT_EQ(RunBatchAligner(pair.job, {}, pair.frames), kOk);
+  ASSERT_EQ(RunBatchAligner(pair.job, pair.frames), kOk);
   EXPECT_NEAR(pair.frames[0].model[2], 8, 0.1);
   EXPECT_NEAR(pair.frames[0].model[5], 4, 0.1);
 }
@@ -107,7 +108,7 @@ TEST(BatchAligner, FollowsAMaskedSubjectThatNoModelDescribes) {
   const SubjectScene scene{1.5};
   Pair pair(scene.reference, scene.moved);
   AlignJobSetSceneMask(pair.job, scene.mask);
-  ASSERT_EQ(RunBatchAligner(pair.job, {}, pair.frames), kOk);
+  ASSERT_EQ(RunBatchAligner(pair.job, pair.frames), kOk);
   ASSERT_EQ(pair.status(), kOk);
   EXPECT_LT(pair.meanError(std::cref(scene), SubjectScene::kInner), 0.25);
 }
@@ -117,26 +118,26 @@ TEST(PerFrameAligner, GivesTheFaceAModelOfItsOwn) {
   Pair pair(scene.reference, scene.moved);
   AlignJobSetSceneMask(pair.job, scene.mask);
   AlignJobSetFaceBlock(pair.job, {1, {220, 160, 420, 340}, OrientationCode::k0});
-  ASSERT_EQ(RunPerFrameAligner(pair.job, {}, pair.frames), kOk);
+  ASSERT_EQ(RunPerFrameAligner(pair.job, pair.frames), kOk);
   EXPECT_LT(pair.meanError(std::cref(scene), SubjectScene::kInner), 0.25);
   EXPECT_LT(pair.meanError(std::cref(scene), {16, 16, 624, 64}), 0.5);
 }
 
-TEST(Aligners, GiveTheSameGridsWithAnyPool) {
+TEST(Aligners, GiveTheSameGridsOnAnyThreads) {
   const SubjectScene scene{1.5};
-  const OwnedThreadPool main = ThreadPool_Create(4), own = ThreadPool_Create(3);
-  ThreadPool* const perFrame[] = {own.get(), nullptr};
   for (const Aligner run : {RunPerFrameAligner, RunBatchAligner}) {
     Pair alone(scene.reference, scene.moved);
     alone.job.sceneMask = scene.mask;
-    ASSERT_EQ(run(alone.job, {}, alone.frames), kOk);
-    for (const AlignPools& pools : {AlignPools{main.get()}, AlignPools{main.get(), perFrame}}) {
-      Pair pooled(scene.reference, scene.moved);
-      pooled.job.sceneMask = scene.mask;
-      ASSERT_EQ(run(pooled.job, pools, pooled.frames), kOk);
-      EXPECT_TRUE(samePlanes(pooled.x, alone.x));
-      EXPECT_TRUE(samePlanes(pooled.y, alone.y));
+    {
+      const WorkerBudget budget(1);
+      ASSERT_EQ(run(alone.job, alone.frames), kOk);
     }
+    const WorkerBudget budget(4);
+    Pair shared(scene.reference, scene.moved);
+    shared.job.sceneMask = scene.mask;
+    ASSERT_EQ(run(shared.job, shared.frames), kOk);
+    EXPECT_TRUE(samePlanes(shared.x, alone.x));
+    EXPECT_TRUE(samePlanes(shared.y, alone.y));
   }
 }
 
@@ -157,7 +158,7 @@ TEST(Aligners, BearWithFramesThatShowNothing) {
       Pair pair(reference, moved);
       pair.job.sceneMask = mask;
       if (low < high) pair.job.faceBlock = {1, {-50, 100, 5000, 90}, {}};
-      ASSERT_EQ(run(pair.job, {}, pair.frames), kOk);
+      ASSERT_EQ(run(pair.job, pair.frames), kOk);
       if (low < high) continue;
       EXPECT_EQ(pair.status(), kOk);
       EXPECT_LT(pair.meanError(still, {64, 0, 192, 144}), 0.01);
@@ -169,13 +170,13 @@ TEST(BatchAligner, DropsAFrameThatMovedFarAndCanBeCancelled) {
   const auto reference = photographShifted(kSmall);
   const auto moved = photographShifted(kSmall, {31, 0});
   Pair pair(reference, moved);
-  EXPECT_EQ(RunBatchAligner(pair.job, {}, pair.frames), kOk);
+  EXPECT_EQ(RunBatchAligner(pair.job, pair.frames), kOk);
   EXPECT_EQ(pair.status(), kMovedFar);
 
   for (const int patience : {0, 1}) {
     Pair cancelled(reference, reference);
     AlignJobSetCallback(cancelled.job, [left = patience]() mutable { return left-- == 0; });
-    EXPECT_EQ(RunBatchAligner(cancelled.job, {}, cancelled.frames), kAlignCancelled);
+    EXPECT_EQ(RunBatchAligner(cancelled.job, cancelled.frames), kAlignCancelled);
     EXPECT_EQ(cancelled.x.at(3, 3), 0);
   }
 }
@@ -186,13 +187,13 @@ TEST(BatchAligner, AlignsEveryFrameOrReportsThatMemoryRanOut) {
   const auto mask = flatPlane<u8>(reference.size(), 255);
   Pair expected(reference, moved);
   expected.job.sceneMask = mask;
-  ASSERT_EQ(RunBatchAligner(expected.job, {}, expected.frames), kOk);
+  ASSERT_EQ(RunBatchAligner(expected.job, expected.frames), kOk);
   for (int request = 0;; ++request) {
     TestMemory memory(request);
     Pair pair(reference, moved, &memory);
     pair.job.sceneMask = mask;
     const Result result =
-        reportingOutOfMemory([&] { return RunBatchAligner(pair.job, {}, pair.frames); });
+        reportingOutOfMemory([&] { return RunBatchAligner(pair.job, pair.frames); });
     if (result == kOk) {
       EXPECT_EQ(pair.status(), kOk) << request;
       EXPECT_TRUE(samePlanes(pair.x, expected.x) && samePlanes(pair.y, expected.y)) << request;
@@ -210,11 +211,11 @@ TEST(PerFrameAligner, AlignsFramesThatArriveOneByOne) {
     pair->job.sceneMask = scene.mask;
     pair->job.faceBlock = {1, {220, 160, 420, 340}, OrientationCode::k0};
   }
-  ASSERT_EQ(RunPerFrameAligner(together.job, {}, together.frames), kOk);
+  ASSERT_EQ(RunPerFrameAligner(together.job, together.frames), kOk);
 
   align::PerFrameAligner aligner(single.job);
-  ASSERT_EQ(aligner.PrepareReference(nullptr, {scene.reference}), kOk);
-  aligner.AlignFrame(nullptr, single.frames[0]);
+  ASSERT_EQ(aligner.PrepareReference({scene.reference}), kOk);
+  aligner.AlignFrame(single.frames[0]);
   EXPECT_TRUE(samePlanes(single.x, together.x) && samePlanes(single.y, together.y));
   EXPECT_EQ(single.frames[0].model, together.frames[0].model);
 }

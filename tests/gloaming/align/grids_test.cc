@@ -29,7 +29,7 @@ TEST(FaceRegion, GrowsIntoTheMaskButNotPastTheChin) {
 TEST(FaceRegion, CellsTakeTheLabelOfTheirMajority) {
   const auto mask = drawPlane<u8>({113, 120}, [](int, int y) { return y < 26 ? 255 : 0; });
   MarkFaceRegion(mask, {0, 10, 10, 40});
-  const MaskCellSummary summary = SummariseMaskCells(nullptr, mask);
+  const MaskCellSummary summary = SummariseMaskCells(mask);
   EXPECT_EQ(summary.fine.labels[0], Label::kMasked);
   EXPECT_EQ(summary.fine.labels[11], Label::kNone);  // three of its ten columns exist
   EXPECT_EQ(summary.fine.labels[24], Label::kFace);
@@ -72,24 +72,23 @@ TEST(DenseFlow, HasLevelsThatHoldAPatch) {
                                      {{1000, 31}, 2},
                                      {{9, 8}, 1}}) {
     DenseFlowContext context;
-    ASSERT_EQ(DenseFlowSetup(context, nullptr, nullptr, flatPlane<u8>(size, 9).view()), kOk);
+    ASSERT_EQ(DenseFlowSetup(context, nullptr, flatPlane<u8>(size, 9).view()), kOk);
     EXPECT_EQ(std::ssize(context.levels), levels);
   }
   DenseFlowContext context;
-  EXPECT_EQ(DenseFlowSetup(context, nullptr, nullptr, flatPlane<u8>({50, 7}, 9).view()),
-            kInvalidArgument);
+  EXPECT_EQ(DenseFlowSetup(context, nullptr, flatPlane<u8>({50, 7}, 9).view()), kInvalidArgument);
 }
 
 TEST(DenseFlow, CorrectsAFarFlowInsideItsRegionOnly) {
   constexpr Size kSize{403, 101};
   DenseFlowContext context;
   DenseFlowSetPreset(context, DensePreset::kFullSize);
-  ASSERT_EQ(DenseFlowSetup(context, nullptr, nullptr, photographShifted(kSize).view()), kOk);
+  ASSERT_EQ(DenseFlowSetup(context, nullptr, photographShifted(kSize).view()), kOk);
   const auto frame = photographShifted(kSize, {201.5, -2.25});
   const OwnedPlane<Point<float>> model(nullptr, kSize, {200, 0});
   const auto region =
       drawPlane<u8>(patchGridOf(kSize), [](int j, int) { return j < 40 ? 255 : 0; });
-  const auto flow = DenseFlowFrame(context, nullptr, nullptr, frame, model, region);
+  const auto flow = DenseFlowFrame(context, nullptr, frame, model, region);
   double error = 0;
   forEachSample(
       [&](Point<float> f) {
@@ -109,10 +108,10 @@ TEST(DenseFlow, EveryPresetGivesAFlowOfFullSize) {
   for (const auto& [preset, patches] :
        {std::pair(kFullSize, Size{49, 36}), {kQuarterSize, {11, 8}}, {kHalfSize, {32, 23}}}) {
     DenseFlowSetPreset(context, preset);
-    ASSERT_EQ(DenseFlowSetup(context, nullptr, nullptr, photographShifted(kSize).view()), kOk);
+    ASSERT_EQ(DenseFlowSetup(context, nullptr, photographShifted(kSize).view()), kOk);
     ASSERT_EQ(context.regionSize(), patches);
     const auto region = flatPlane<u8>(patches, 255);
-    const auto flow = DenseFlowFrame(context, nullptr, nullptr, frame, model, region);
+    const auto flow = DenseFlowFrame(context, nullptr, frame, model, region);
     ASSERT_EQ(flow.size(), kSize);
     double error = 0;
     forEachSample(
@@ -129,7 +128,7 @@ TEST(DenseFlow, EveryPresetGivesAFlowOfFullSize) {
 
 TEST(DenseFlow, CopiesLevelsAndJoinsPlanes) {
   const OwnedPlane<u8> copy(nullptr, {3, 2});
-  DenseResize(nullptr, planeFromRows<u8>({{1, 2}, {3, 4}, {5, 6}}).view(), copy, 1);
+  DenseResize(planeFromRows<u8>({{1, 2}, {3, 4}, {5, 6}}).view(), copy, 1);
   EXPECT_TRUE(samePlanes(copy, planeFromRows<u8>({{1, 2, 2}, {3, 4, 4}})));
 
   const auto x = planeFromRows<float>({{1, 2}}), y = planeFromRows<float>({{3, 4}});

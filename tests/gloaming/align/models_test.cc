@@ -116,7 +116,7 @@ TEST(GlobalModel, DropsWrongPairsAndGivesLabelledRegionsTheirModel) {
   scene.labels[4] = Label::kMasked;
   scene.labels[8] = Label::kFace;
   GlobalModels models;
-  ASSERT_EQ(EstimateGlobalModel(nullptr, pairs, scene, kImage, models), kOk);
+  ASSERT_EQ(EstimateGlobalModel(pairs, scene, kImage, models), kOk);
   EXPECT_LT(pairs.size(), before - 20);
   EXPECT_LT(gapAt({100, 100}, models.regions[0], kTilted), 0.01);
   EXPECT_LT(gapAt({600, 450}, models.regions[4], shiftBy(-20, 5)), 0.01);
@@ -128,15 +128,15 @@ TEST(MeshModels, FollowParallaxAndFallBack) {
   PointPairs pairs = pairsOf(shiftBy(3, 1), 300, {0, 0, 1200, 615});
   pairs.AppendRange(pairsOf(shiftBy(7, 1), 150, {0, 625, 1200, 900}));
   MeshModels mesh;
-  ASSERT_EQ(EstimateMeshModels(settings, nullptr, {}, pairs, kImage, mesh), kOk);
+  ASSERT_EQ(EstimateMeshModels(settings, {}, pairs, kImage, mesh), kOk);
   EXPECT_LT(gapAt({550, 180}, mesh.cells[2 * 12 + 5], shiftBy(3, 1)), 0.05);
   EXPECT_LT(gapAt({550, 860}, mesh.cells[11 * 12 + 5], shiftBy(7, 1)), 0.05);
 
-  ASSERT_EQ(EstimateMeshModels(settings, nullptr, {}, pairsOf(kAffine, 49), kImage, mesh), kOk);
+  ASSERT_EQ(EstimateMeshModels(settings, {}, pairsOf(kAffine, 49), kImage, mesh), kOk);
   EXPECT_EQ(mesh.cells, std::vector(144, mesh.global));
   EXPECT_LT(gapAt({1200, 900}, mesh.global, kAffine), 0.01);
   const PointPairs zoomed = pairsOf({{2, 0, 0, 0, 2, 0, 0, 0, 1}}, 49);
-  EXPECT_EQ(EstimateMeshModels(settings, nullptr, {}, zoomed, kImage, mesh), kNoGlobalModel);
+  EXPECT_EQ(EstimateMeshModels(settings, {}, zoomed, kImage, mesh), kNoGlobalModel);
   EXPECT_EQ(mesh.cells, std::vector<Model>(144));
 }
 

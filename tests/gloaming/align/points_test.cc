@@ -43,10 +43,10 @@ TEST(FastCorners, MatchThePlainTest) {
       if (rivals == 1) peaks.push_back({x, y, float(score)});
     }
   }
-  EXPECT_EQ(listOf(DetectFast(20, false, nullptr, image)), all);
-  EXPECT_EQ(listOf(DetectFast(20, true, nullptr, image)), peaks);
-  EXPECT_TRUE(DetectFast(300, true, nullptr, image).empty());
-  EXPECT_TRUE(DetectFast(0, true, nullptr, image.rows({0, 6})).empty());
+  EXPECT_EQ(listOf(DetectFast(20, false, image)), all);
+  EXPECT_EQ(listOf(DetectFast(20, true, image)), peaks);
+  EXPECT_TRUE(DetectFast(300, true, image).empty());
+  EXPECT_TRUE(DetectFast(0, true, image.rows({0, 6})).empty());
 }
 
 TEST(Selection, ThinsAListOut) {
@@ -136,17 +136,15 @@ TEST(LucasKanade, FollowsTextureAndLosesTheRest) {
     const Point<float> points[] = {{20, 50}, {-11, 50}, {-12, 50}, {20, 500}};
     const LkSettings settings{.reportsEigenvalues = true};
     const auto imagesOf = [](ConstPlane<u8> image) { return LkImages{AlignMatrixWrap(image)}; };
-    const auto prepared =
-        LkPrepareReference(nullptr, nullptr, imagesOf(reference), points, settings);
+    const auto prepared = LkPrepareReference(nullptr, imagesOf(reference), points, settings);
     EXPECT_EQ(prepared.levels.size(), size.width > 42 ? 4u : 1u);
     CowArray<TrackedPoint> tracked;
-    ASSERT_EQ(LkTrackPyramid(nullptr, nullptr, imagesOf(frame), prepared, settings, tracked), kOk);
+    ASSERT_EQ(LkTrackPyramid(nullptr, imagesOf(frame), prepared, settings, tracked), kOk);
     EXPECT_NEAR(tracked[0].position.x, 21.25, 0.05);
     EXPECT_NEAR(tracked[0].position.y, 47.5, 0.05);
     EXPECT_GT(tracked[0].error, settings.minEigenvalue);
     for (int i = 0; i < 4; ++i) EXPECT_EQ(tracked[i].found, i == 0);
-    EXPECT_EQ(LkTrackPyramid(nullptr, nullptr, imagesOf(frame), {}, settings, tracked),
-              kInvalidArgument);
+    EXPECT_EQ(LkTrackPyramid(nullptr, imagesOf(frame), {}, settings, tracked), kInvalidArgument);
   }
 }
 

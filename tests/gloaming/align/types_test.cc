@@ -106,13 +106,12 @@ TEST(AlignImage, LaysEveryFamilyOut) {
 TEST(AlignKernels, TreatTheEdgeEachInItsWay) {
   const auto ramp = drawPlane<u8>({5, 3}, [](int x, int y) { return 16 * x + 64 * y; });
   const OwnedPlane<u8> half(nullptr, {3, 2});
-  ASSERT_EQ(HalfDownChecked(nullptr, ramp, half), kOk);
+  ASSERT_EQ(HalfDownChecked(ramp, half), kOk);
   EXPECT_TRUE(samePlanes(half, planeFromRows<u8>({{40, 64, 88}, {104, 128, 152}})));
-  HalfDownReplicate(nullptr, ramp, half);
+  HalfDownReplicate(ramp, half);
   EXPECT_TRUE(samePlanes(half, planeFromRows<u8>({{20, 48, 76}, {116, 144, 172}})));
-  EXPECT_EQ(HalfDownChecked(nullptr, ramp, half.rows({0, 1})), kInvalidArgument);
-  EXPECT_TRUE(
-      samePlanes(QuarterDown(nullptr, nullptr, ramp).plane(), planeFromRows<u8>({{60, 100}})));
+  EXPECT_EQ(HalfDownChecked(ramp, half.rows({0, 1})), kInvalidArgument);
+  EXPECT_TRUE(samePlanes(QuarterDown(nullptr, ramp).plane(), planeFromRows<u8>({{60, 100}})));
 
   const OwnedPlane<i16> dx(nullptr, ramp.size()), dy(nullptr, ramp.size());
   ScharrImage(ramp, dx, dy);

@@ -21,8 +21,7 @@ TEST(FrameScores, SumTheStrongestGradientsOfTheMiddleAndChooseTheSharpest) {
     }
     const auto choose = [&](std::array<bool, 5> inUse, std::array<bool, 5> flags) {
       std::vector<int> scores(5);
-      const int best =
-          AnalyzeInputFrames(nullptr, nullptr, recordsOf(frames), inUse, flags, scores);
+      const int best = AnalyzeInputFrames(nullptr, recordsOf(frames), inUse, flags, scores);
       EXPECT_EQ(scores, (std::vector{100, 80, 140, 120, 140}));
       return best;
     };
@@ -53,7 +52,7 @@ TEST(NoiseLevel, IsTheVarianceOfFlatAreasByBrightness) {
   });
   std::array<float, 8> bands;
   for (const bool wide : {false, true}) {
-    const float overall = EstimateNoiseLevel(nullptr, nullptr, luma, bands, wide);
+    const float overall = EstimateNoiseLevel(nullptr, luma, bands, wide);
     EXPECT_NEAR(bands[1], 14, 1);
     EXPECT_NEAR(bands[6], 52, 3);
     EXPECT_NEAR(overall, 33, 3);
@@ -61,7 +60,7 @@ TEST(NoiseLevel, IsTheVarianceOfFlatAreasByBrightness) {
   }
 
   const auto levelOf = [](PixelFormat format, int denoiseLevel) {
-    return noiseLevelFor(nullptr, nullptr, flatImage({64, 64}, format, 100).record, denoiseLevel);
+    return noiseLevelFor(nullptr, flatImage({64, 64}, format, 100).record, denoiseLevel);
   };
   EXPECT_EQ(levelOf(kNv12, -1), 15);
   EXPECT_EQ(levelOf(kP010Lsb, -1), 45);

@@ -44,10 +44,10 @@ void expectCrossMedian(Filter filter, int channels, std::vector<int> distances, 
   });
   const auto dst = test::flatPlane<T>(src.size(), 0, 9);
   for (const Plane<T> to : {dst.view(), refusesNoDestination ? src.view() : Plane<T>()}) {
-    if constexpr (std::is_invocable_v<Filter, MemoryManager*, ThreadPool*, Plane<T>, Plane<T>>) {
-      filter(nullptr, nullptr, src, to);
+    if constexpr (std::is_invocable_v<Filter, MemoryManager*, Plane<T>, Plane<T>>) {
+      filter(nullptr, src, to);
     } else {
-      filter(nullptr, nullptr, src, to, channels);
+      filter(nullptr, src, to, channels);
     }
     EXPECT_TRUE(samePlanes(to.data == dst.data ? dst : src, expected))
         << distances.size() << ", " << channels;
@@ -63,9 +63,8 @@ TEST(CrossMedians, MatchASortOfTheirPoints) {
   }
   expectCrossMedian<u8>(CrossMedian7Parallel8, 1, {1, 2, 3}, mirrored, sixBack);
   expectCrossMedian<u8>(SparseCrossMedian7Parallel8, 1, {2, 3}, mirrored, turnedBack, true);
-  EXPECT_EQ(
-      SparseCrossMedian7Parallel8(nullptr, nullptr, test::flatPlane<u8>({8, 8}, 0).view(), {}),
-      kOutOfMemory);
+  EXPECT_EQ(SparseCrossMedian7Parallel8(nullptr, test::flatPlane<u8>({8, 8}, 0).view(), {}),
+            kOutOfMemory);
 }
 
 TEST(MaskBlend, MixesTheChosenPlanesBlockByBlock) {
@@ -79,8 +78,8 @@ TEST(MaskBlend, MixesTheChosenPlanesBlockByBlock) {
   for (const auto& c : cases) {
     const Image first = flatImage({10, 10}, c.format, c.first);
     const Image second = flatImage({10, 10}, c.format, c.second);
-    (isP010(c.format) ? MaskBlend10 : MaskBlend8)(nullptr, first.record, second.record, mask,
-                                                  first.record, {c.plane == 0, c.plane == 1});
+    (isP010(c.format) ? MaskBlend10 : MaskBlend8)(first.record, second.record, mask, first.record,
+                                                  {c.plane == 0, c.plane == 1});
     const int splitRow = c.plane == 0 ? 8 : 2;  // five samples to one of the mask count as eight
     const Image expected = drawImage({10, 10}, c.format, [&](int plane, int x, int y) {
       return plane == c.plane ? c.expected[y >= splitRow][x >= 8] : c.first;
@@ -96,7 +95,7 @@ TEST(MaskMorphology, ErodesWhatIsNotFullAndDilatesWhatIsNotEmpty) {
                                          {MaskDilate5Parallel8, 6},
                                          {MaskDilate7Parallel8, 7},
                                          {MaskDilate9Parallel8, 8}}) {
-    operation(nullptr, nullptr, src, dst);
+    operation(nullptr, src, dst);
     const auto expected = [end = width](int x, int) { return x < end ? 255 : 0; };
     EXPECT_TRUE(samePlanes(dst, test::drawPlane<u8>(src.size(), expected))) << width;
   }
@@ -104,7 +103,7 @@ TEST(MaskMorphology, ErodesWhatIsNotFullAndDilatesWhatIsNotEmpty) {
 
 TEST(ResizeNearest, RoundsPositionsAndStaysInside) {
   const auto dst = test::flatPlane<u8>({2, 4}, 7);
-  ResizeNearestParallel(nullptr, nullptr, planeFromRows<u8>({{1, 2, 3}, {4, 5, 6}}).view(), dst);
+  ResizeNearestParallel(nullptr, planeFromRows<u8>({{1, 2, 3}, {4, 5, 6}}).view(), dst);
   EXPECT_TRUE(samePlanes(dst, planeFromRows<u8>({{1, 3}, {4, 6}, {4, 6}, {4, 6}})));
 }
 
@@ -134,7 +133,7 @@ TEST(PrefilterFrames, RemovesSpecksWithTheChosenMedian) {
       params.prefilterKind = c.kind, params.prefilterSizeY = c.lumaSize;
       params.prefilterDownscaleUV = c.downscale, params.prefilterSizeUV = c.chromaSize;
       params.prefilterBlendStrength = c.blend;
-      EXPECT_EQ(PrefilterFrames(nullptr, nullptr, {&frame.record, 1}, params, guide), c.result);
+      EXPECT_EQ(PrefilterFrames(nullptr, {&frame.record, 1}, params, guide), c.result);
       const bool ignoresGuide = c.blend && isP010(format);
       EXPECT_EQ(samplesOf(frame.record, 0).at(8, 8), ignoresGuide ? 100 : c.speck);
       EXPECT_EQ(samplesOf(frame.record, 0).at(20, 8), ignoresGuide ? 100 : c.line);

@@ -16,23 +16,23 @@ TEST(GhostKernels, SpreadAndSumOneClampedDifference) {
   const auto differenceAt = [&](int column) {
     auto plane = test::flatPlane<u8>(zeros.size(), 0);
     plane.at(column, 0) = 255;
-    AbsDiffClampParallel8(nullptr, zeros, plane, plane);
+    AbsDiffClampParallel8(zeros, plane, plane);
     return plane;
   };
   const auto block = [&](Size size) {
     return test::drawPlane<u8>(
         zeros.size(), [=](int x, int y) { return x < size.width && y < size.height ? 40 : 0; });
   };
-  Max3x3PlaneParallel8(nullptr, nullptr, differenceAt(2).view(), out);
+  Max3x3PlaneParallel8(nullptr, differenceAt(2).view(), out);
   EXPECT_TRUE(samePlanes(out, block({4, 2})));
-  Max5x5Parallel8(nullptr, nullptr, differenceAt(2).view(), out);
+  Max5x5Parallel8(nullptr, differenceAt(2).view(), out);
   EXPECT_TRUE(samePlanes(out, block({5, 3})));
 
   const auto sums = test::flatPlane<u16>(zeros.size(), 7);
   const Plane<u16> corner = sums.crop({0, 0, 3, 2});
-  BoxSum6x6Down2Parallel8(nullptr, nullptr, differenceAt(0).view(), corner);
+  BoxSum6x6Down2Parallel8(nullptr, differenceAt(0).view(), corner);
   EXPECT_TRUE(samePlanes(corner, planeFromRows<u16>({{360, 120, 0}, {120, 40, 0}})));
-  BoxSum3x3Parallel8(nullptr, nullptr, differenceAt(0).view(), sums);
+  BoxSum3x3Parallel8(nullptr, differenceAt(0).view(), sums);
   EXPECT_TRUE(samePlanes(corner, planeFromRows<u16>({{160, 80, 0}, {80, 40, 0}})));
 }
 
@@ -132,11 +132,10 @@ TEST(GhostMaps, TrustAMovedFrameExceptWhereItsColourChanged) {
       const GhostCriteria criteria{LevelTables(45, c.atHalfSize ? 36 : 9),
                                    ghostPrefilterFor(index, 6 - index)};
       if (c.atHalfSize) {
-        ASSERT_EQ(GhostMapsPyramid(nullptr, nullptr, {records, 1}, grids, criteria, maps),
-                  c.expected);
+        ASSERT_EQ(GhostMapsPyramid(nullptr, {records, 1}, grids, criteria, maps), c.expected);
         if (c.expected != kOk) continue;
       } else {
-        GhostMapsPerFrame(nullptr, nullptr, {}, {records, 1}, grids, criteria, maps);
+        GhostMapsPerFrame(nullptr, {records, 1}, grids, criteria, maps);
         EXPECT_EQ(maps[0].at(20, 48), 0);
       }
       EXPECT_TRUE(samePlanes(maps[0].crop({8, 0, 30, 45}), test::flatPlane<u8>({22, 45}, 255)));

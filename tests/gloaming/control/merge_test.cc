@@ -84,7 +84,6 @@ int plainMerge(const Burst& burst, const std::vector<OwnedPlane<int>>& planes,
 }
 
 TEST(WarpMerge, MatchesThePlainFormOnShakenAndFoldedGrids) {
-  const OwnedThreadPool pool = ThreadPool_Create(2);
   for (const PixelFormat format : {kNv21, kP010Lsb}) {
     for (const auto& [size, step] :
          {std::pair{Size{96, 64}, 16}, {{114, 92}, 16}, {{50, 46}, 12}, {{50, 46}, 6}}) {
@@ -105,7 +104,7 @@ TEST(WarpMerge, MatchesThePlainFormOnShakenAndFoldedGrids) {
       const std::vector<ImageRecord> records = recordsOf(frames);
       const Burst burst{records, 1};
       const Image output = flatImage(size, format, 0);
-      (isP010(format) ? WarpMerge16 : WarpMerge8)(pool.get(), burst, maps, grids, output.record);
+      (isP010(format) ? WarpMerge16 : WarpMerge8)(burst, maps, grids, output.record);
 
       std::vector<OwnedPlane<int>> planes[2];
       for (int i = 0; i < 6; ++i) planes[i / 3].push_back(samplesOf(records[i % 3], i / 3));
@@ -136,7 +135,7 @@ TEST(WarpMerge, ManyEqualFramesLoseAtMostOneLevel) {
       maps.emplace_back(nullptr, quarterOf(kSize), 255);
       grids.frames.push_back(shiftedGrid(kSize));
     }
-    (isP010(c.format) ? WarpMerge16 : WarpMerge8)(nullptr, {frames}, maps, grids, output.record);
+    (isP010(c.format) ? WarpMerge16 : WarpMerge8)({frames}, maps, grids, output.record);
     EXPECT_TRUE(samePlanes(samplesOf(output.record, 0), test::flatPlane(kSize, c.expected)));
   }
 }
@@ -145,11 +144,11 @@ TEST(RefineChroma, SmoothsSmallStepsOfEachChannelAndKeepsLargeOnes) {
   const auto pairs = planeFromRows<u8>({{100, 20, 100, 20, 110, 200, 100, 200, 100, 200}});
   const auto region = planeFromRows<u8>({{1, 1, 64, 1, 0}});
   const auto refined = test::flatPlane<u8>(pairs.size(), 7);
-  ASSERT_EQ(RefineChroma8(nullptr, nullptr, pairs, region, refined, 2, 12), kOk);
+  ASSERT_EQ(RefineChroma8(nullptr, pairs, region, refined, 2, 12), kOk);
   // The middle weighs 64, its neighbours 16, 12 and 8 on either side: 100 + 10 * 64 / 136.
   EXPECT_TRUE(
       samePlanes(refined, planeFromRows<u8>({{101, 20, 101, 20, 105, 200, 101, 200, 7, 7}})));
-  EXPECT_EQ(RefineChroma8(nullptr, nullptr, pairs, region.crop({0, 0, 3, 1}), refined, 2, 12),
+  EXPECT_EQ(RefineChroma8(nullptr, pairs, region.crop({0, 0, 3, 1}), refined, 2, 12),
             kInvalidArgument);
 }
 
@@ -158,7 +157,6 @@ TEST(RefineMerged, CleansWhereTheMapAndTheRegionSaySo) {
   constexpr Rect kInRegion{130, 50, 190, 110}, kBesideRegion{80, 0, 240, 8};
   constexpr Rect kAroundSpeck{0, 0, 60, 160};
   constexpr RefineAmount kAmount{.strength = 95, .chromaSigma = 36};
-  const OwnedThreadPool pool = ThreadPool_Create(2);
   for (const PixelFormat format : {kNv12, kP010Lsb}) {
     // All, a part, a region whose margin covers ten columns, and one that misses.
     for (const Rect& region :
@@ -168,11 +166,11 @@ TEST(RefineMerged, CleansWhereTheMapAndTheRegionSaySo) {
       const auto map = test::drawPlane<u8>(quarterOf(kSize), [](int x, int y) {
         return x >= 20 || (x / 2 == 3 && y > 9) ? 255 : 0;
       });
-      ASSERT_EQ(region.empty() ? RefineMerged(nullptr, pool.get(), merged.record, output.record,
-                                              map, true, kAmount)
-                               : RefineMergedRegion(nullptr, pool.get(), merged.record,
-                                                    output.record, map, region, kAmount),
-                kOk);
+      ASSERT_EQ(
+          region.empty()
+              ? RefineMerged(nullptr, merged.record, output.record, map, true, kAmount)
+              : RefineMergedRegion(nullptr, merged.record, output.record, map, region, kAmount),
+          kOk);
       for (const int plane : {0, 1}) {
         const auto left = [&](const Rect& rect) {
           return noiseOf(output.record, plane, rect) / noiseOf(merged.record, plane, rect);
@@ -191,8 +189,7 @@ TEST(RefineMerged, KeepsTheMergedChromaWhenThereIsNoMemoryForIt) {
   const auto refined = [&](test::TestMemory& memory) {
     Image output = noisyImage(kSize, kNv21, 8);
     const auto map = test::flatPlane<u8>(quarterOf(kSize), 255);
-    EXPECT_EQ(RefineMerged(&memory, nullptr, merged.record, output.record, map, true, {95, 36}),
-              kOk);
+    EXPECT_EQ(RefineMerged(&memory, merged.record, output.record, map, true, {95, 36}), kOk);
     return output;
   };
   test::TestMemory plenty;

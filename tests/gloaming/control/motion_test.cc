@@ -23,7 +23,7 @@ TEST(GridSynthesis, TakesTheLabelledTheCellsOrTheGlobalModel) {
   const auto labels =
       test::drawPlane<u8>({16, 10}, [](int x, int y) { return x == 4 && y < 5 ? 128 : 255; });
   FrameModels models{{{2, 0, 0, 0, 2, 0, 1.0f / 16, 0, 1}}, 2, cells, labels, &labelled};
-  SynthesizeMotionGrids(nullptr, models, kFrame, grid);
+  SynthesizeMotionGrids(models, kFrame, grid);
   const auto shifts = test::drawPlane<int>(
       grid.x.size(), [&](int c, int r) { return grid.x.at(c, r) / 256 - 16 * c; });
   EXPECT_TRUE(test::samePlanes(
@@ -31,7 +31,7 @@ TEST(GridSynthesis, TakesTheLabelledTheCellsOrTheGlobalModel) {
                   {{1, 9, 2, 2, 2}, {1, 9, 2, 2, 2}, {3, 3, 4, 4, 4}, {3, 3, 4, 4, 4}})));
 
   models.meshSize = 1;
-  SynthesizeMotionGrids(nullptr, models, kFrame, grid);
+  SynthesizeMotionGrids(models, kFrame, grid);
   EXPECT_EQ(grid.x.at(3, 3), 24 * 256);
   EXPECT_EQ(grid.y.at(1, 1), 16 * 256);
 }

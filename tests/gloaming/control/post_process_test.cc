@@ -112,13 +112,13 @@ TEST(LumaWeightMap, RisesTowardsTheCornersAndInTheDark) {
   boosted.darkRegionBoost = 4;
   ramped.cornerWeightRamp = 3;
   EXPECT_TRUE(
-      test::samePlanes(makeLumaWeightMap(nullptr, nullptr, boosted, image.record),
+      test::samePlanes(makeLumaWeightMap(nullptr, boosted, image.record),
                        test::planeFromRows<u8>({{128, 128, 96, 64, 64}, {128, 128, 96, 64, 64}})));
   EXPECT_TRUE(
-      test::samePlanes(makeLumaWeightMap(nullptr, nullptr, ramped, image.record),
+      test::samePlanes(makeLumaWeightMap(nullptr, ramped, image.record),
                        test::planeFromRows<u8>({{112, 96, 80, 96, 112}, {96, 80, 64, 80, 96}})));
   ramped.cornerWeightRamp = 12;  // 256 in the corner
-  EXPECT_EQ(makeLumaWeightMap(nullptr, nullptr, ramped, image.record).at(0, 0), 255);
+  EXPECT_EQ(makeLumaWeightMap(nullptr, ramped, image.record).at(0, 0), 255);
 }
 
 }  // namespace

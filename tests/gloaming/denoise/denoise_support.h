@@ -1,14 +1,8 @@
 #pragma once
 
 #include "support/planes.h"
-#include "threadpool/thread_pool.h"
 
 namespace lowlux::test {
-
-inline ThreadPool* sharedPool() {
-  static const OwnedThreadPool pool = ThreadPool_Create(4);
-  return pool.get();
-}
 
 // The plane of that size which fill(plane) writes.
 template <typename T = u8, typename Fill>

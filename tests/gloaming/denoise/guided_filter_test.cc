@@ -77,11 +77,8 @@ TEST(GuidedFilter, IsTheMeanOfLeastSquaresFits) {
 
     GuidedFilterContext context;
     ASSERT_EQ(GuidedFilterCreate(nullptr, context, GuidedFilterMode::kFullSize), kOk);
-    ASSERT_EQ(GuidedFilterPrepare(sharedPool(), context, imageOf(guide, guides), kParams, inputs),
-              kOk);
-    ASSERT_EQ(
-        GuidedFilterRun(sharedPool(), context, imageOf(image, inputs), imageOf(image, inputs)),
-        kOk);
+    ASSERT_EQ(GuidedFilterPrepare(context, imageOf(guide, guides), kParams, inputs), kOk);
+    ASSERT_EQ(GuidedFilterRun(context, imageOf(image, inputs), imageOf(image, inputs)), kOk);
     EXPECT_TRUE(samePlanes(image, expected, 0.51)) << guides << " guiding " << inputs;
   }
 }
@@ -91,12 +88,12 @@ TEST(GuidedFilter, PassesGiveTheCovariancesOfWindows) {
   const auto b = drawPlane<u8>(kSize, [&](int x, int y) { return a.at(x, y) / 2 + x * y % 100; });
   const auto meanOf = [](const auto& plane) {
     auto mean = flatPlane<float>(kSize, 0);
-    GuidedFilterBoxMean(nullptr, sharedPool(), plane, mean, kParams.radius);
+    GuidedFilterBoxMean(nullptr, plane, mean, kParams.radius);
     return mean;
   };
   const auto momentWith = [&](Plane<u8> other) {
     const auto products = flatPlane<u16>(kSize, 0);
-    GuidedFilterMultiplyPlanes(sharedPool(), a, other, products);
+    GuidedFilterMultiplyPlanes(a, other, products);
     return meanOf(products);
   };
   const auto expected = [&](Plane<u8> other, double eps) {
@@ -108,9 +105,9 @@ TEST(GuidedFilter, PassesGiveTheCovariancesOfWindows) {
   };
 
   const auto meanA = meanOf(a), meanB = meanOf(b), mixed = momentWith(b), own = momentWith(a);
-  GuidedFilterCovariance(sharedPool(), meanA, meanB, mixed, mixed);
+  GuidedFilterCovariance(meanA, meanB, mixed, mixed);
   EXPECT_TRUE(samePlanes(mixed, expected(b, 0), 0.02));
-  GuidedFilterVarianceEps(sharedPool(), meanA, own, own, 7);
+  GuidedFilterVarianceEps(meanA, own, own, 7);
   EXPECT_TRUE(samePlanes(own, expected(a, 7), 0.02));
 }
 
@@ -122,7 +119,7 @@ TEST(GuidedFilter, PassesFitAllChannelsOfAnInputAtOnce) {
   };
   const auto triangle = planesOf({2.f, 1.f, 0.f, 1.f, 0.f, 4.f});
   const auto inverse = planesOf({0.f, 0.f, 0.f, 0.f, 0.f, 0.f});
-  ASSERT_EQ(GuidedFilterInvert(nullptr, triangle, inverse), kOk);
+  ASSERT_EQ(GuidedFilterInvert(triangle, inverse), kOk);
   EXPECT_EQ(triangle[0].at(4, 2), 2);
 
   // The input's channels are the guide's first, twice its second, and its third.
@@ -130,9 +127,9 @@ TEST(GuidedFilter, PassesFitAllChannelsOfAnInputAtOnce) {
   const auto slopes = planesOf({9.f, 9.f, 9.f, 9.f, 9.f, 9.f, 9.f, 9.f, 9.f});
   const auto sheet = drawPlane<float>({5, 9}, [](int, int y) { return 10 * (y / 3 + 1); });
   const std::array results{sheet.rows({0, 3}), sheet.rows({3, 6}), sheet.rows({6, 9})};
-  GuidedFilterSolveA(nullptr, covariances, inverse, slopes);
-  GuidedFilterSolveB(nullptr, slopes, planesOf({1.f, 2.f, 3.f}), results);
-  GuidedFilterCombine(nullptr, slopes, planesOf({u8{2}, u8{5}, u8{10}}), results);
+  GuidedFilterSolveA(covariances, inverse, slopes);
+  GuidedFilterSolveB(slopes, planesOf({1.f, 2.f, 3.f}), results);
+  GuidedFilterCombine(slopes, planesOf({u8{2}, u8{5}, u8{10}}), results);
   EXPECT_EQ(results[0].at(4, 2), 11);
   EXPECT_EQ(results[1].at(4, 2), 26);
   EXPECT_EQ(results[2].at(4, 2), 37);
@@ -141,12 +138,12 @@ TEST(GuidedFilter, PassesFitAllChannelsOfAnInputAtOnce) {
 TEST(GuidedFilter, ResamplesAboutTheCentresOfSamples) {
   const auto bytes = planeFromRows<u8>({{10, 11, 0, 100, 200}, {12, 13, 0, 100, 200}});
   const auto reduced = flatPlane<u8>({2, 1}, 0);
-  GuidedFilterDownsample(nullptr, nullptr, bytes, reduced);
+  GuidedFilterDownsample(nullptr, bytes, reduced);
   EXPECT_TRUE(samePlanes(reduced, planeFromRows<u8>({{12, 125}})));
 
   const auto floats = planeFromRows<float>({{0, 4}, {40, 44}});
   const auto enlarged = flatPlane<float>({4, 4}, 0);
-  GuidedFilterUpsample(nullptr, nullptr, floats, enlarged);
+  GuidedFilterUpsample(nullptr, floats, enlarged);
   EXPECT_TRUE(samePlanes(
       enlarged,
       planeFromRows<float>({{0, 1, 3, 4}, {10, 11, 13, 14}, {30, 31, 33, 34}, {40, 41, 43, 44}})));
@@ -160,21 +157,21 @@ TEST(GuidedFilter, ChecksItsArguments) {
   GuidedFilterContext context;
   EXPECT_EQ(GuidedFilterCreate(nullptr, context, GuidedFilterMode{3}), kInvalidArgument);
   ASSERT_EQ(GuidedFilterCreate(nullptr, context, GuidedFilterMode::kSubsampled), kOk);
-  EXPECT_EQ(GuidedFilterPrepare(nullptr, context, pairs, {}, 1), kUnsupported);
-  EXPECT_EQ(GuidedFilterPrepare(nullptr, context, grey, {}, 2), kInvalidArgument);
+  EXPECT_EQ(GuidedFilterPrepare(context, pairs, {}, 1), kUnsupported);
+  EXPECT_EQ(GuidedFilterPrepare(context, grey, {}, 2), kInvalidArgument);
   for (const GuidedFilterParams params :
        {GuidedFilterParams{0, 1, 1}, {1, 0, 1}, {1, 1, 0}, {1, 1, 5}}) {
-    EXPECT_EQ(GuidedFilterPrepare(nullptr, context, grey, params, 1), kInvalidArgument);
+    EXPECT_EQ(GuidedFilterPrepare(context, grey, params, 1), kInvalidArgument);
   }
 
-  ASSERT_EQ(GuidedFilterPrepare(nullptr, context, grey, GuidedFilterDefaults(), 1), kOk);
+  ASSERT_EQ(GuidedFilterPrepare(context, grey, GuidedFilterDefaults(), 1), kOk);
   const ImageRecord smaller = withSize(grey, {11, 4});
-  EXPECT_EQ(GuidedFilterRun(nullptr, context, smaller, smaller), kInvalidArgument);
-  EXPECT_EQ(GuidedFilterRun(nullptr, context, grey, pairs), kInvalidArgument);
-  EXPECT_EQ(GuidedFilterRun(nullptr, context, pairs, pairs), kUnsupported);
-  EXPECT_EQ(GuidedFilterRun(nullptr, context, grey, grey), kOk);
+  EXPECT_EQ(GuidedFilterRun(context, smaller, smaller), kInvalidArgument);
+  EXPECT_EQ(GuidedFilterRun(context, grey, pairs), kInvalidArgument);
+  EXPECT_EQ(GuidedFilterRun(context, pairs, pairs), kUnsupported);
+  EXPECT_EQ(GuidedFilterRun(context, grey, grey), kOk);
   GuidedFilterRelease(context);
-  EXPECT_EQ(GuidedFilterRun(nullptr, context, grey, grey), kInvalidArgument);
+  EXPECT_EQ(GuidedFilterRun(context, grey, grey), kInvalidArgument);
 }
 
 }  // namespace

@@ -58,8 +58,8 @@ TEST(DetailFilterPasses, MatchTheObviousForm) {
   });
   const auto structure = flatPlane<u8>(kSize, 0);
   const auto smoothed = flatPlane<u8>(kSize, 0);
-  DetailFilterPassA(nullptr, sharedPool(), level, guide, structure, smoothed, kStrength);
-  DetailFilterPassB(sharedPool(), level, level, structure, smoothed);
+  DetailFilterPassA(nullptr, level, guide, structure, smoothed, kStrength);
+  DetailFilterPassB(level, level, structure, smoothed);
   EXPECT_TRUE(samePlanes(level.crop(inset(8)), expected));
 }
 
@@ -83,14 +83,14 @@ TEST(DirectionalWeightFilter, MatchesTheObviousForm) {
     return (means + total / 2) / total;
   });
   const auto dst = flatPlane<u8>(kSize, 0);
-  DirectionalWeightFilter(sharedPool(), src, guide, dst, kStrength);
+  DirectionalWeightFilter(src, guide, dst, kStrength);
   EXPECT_TRUE(samePlanes(dst.crop(inset(3)), expected));
 }
 
 // At strength 100 a difference of 20 weighs 0.332, and one of 37 nothing.
 TEST(RangeKernelFilter, AveragesTheNearValuesWithinThreePixels) {
   const auto plane = planeFromRows<u8>({{100, 120, 120, 120, 120, 200}});
-  RangeKernelFilter(nullptr, nullptr, plane, plane, 100);
+  RangeKernelFilter(nullptr, plane, plane, 100);
   EXPECT_TRUE(samePlanes(plane, planeFromRows<u8>({{102, 120, 120, 120, 120, 200}})));
 
   // Where the guide is flat, all values within the radius count alike.

@@ -27,7 +27,7 @@ void expectObviousMediansAndMeans(Size size) {
   const auto dst = flatPlane<T>(size, 0);
 
   for (const int radius : {1, 8}) {
-    BoxMeanParallel<T>(nullptr, sharedPool(), src, dst, radius);
+    BoxMeanParallel<T>(nullptr, src, dst, radius);
     EXPECT_TRUE(samePlanes(dst, drawPlane<T>(size, [&](int x, int y) {
                              const std::vector<int> values = around(x, y, radius, radius);
                              u64 sum = 0;
@@ -40,23 +40,23 @@ void expectObviousMediansAndMeans(Size size) {
 
   if constexpr (sizeof(T) == 1) {
     const auto sums = flatPlane<u16>(size, 0);
-    BoxSumPlaneParallel(nullptr, sharedPool(), src, sums);
+    BoxSumPlaneParallel(nullptr, src, sums);
     EXPECT_TRUE(samePlanes(sums, drawPlane<u16>(size, [&](int x, int y) {
                              const std::vector<int> values = around(x, y, 3, 3);
                              return std::reduce(values.begin(), values.end());
                            })));
   }
 
-  EXPECT_EQ(SeparableMedian3x3Parallel<T>(sharedPool(), src, dst), kOk);
+  EXPECT_EQ(SeparableMedian3x3Parallel<T>(src, dst), kOk);
   EXPECT_TRUE(samePlanes(dst, drawPlane<T>(size, [&](int x, int y) {
                            const auto column = [&](int i) { return medianOf(around(i, y, 0, 1)); };
                            return medianOf({column(x - 1), column(x), column(x + 1)});
                          })));
 
   const auto exact = drawPlane<T>(size, [&](int x, int y) { return medianOf(around(x, y, 1, 1)); });
-  Median3x3Parallel<T>(nullptr, sharedPool(), src, dst);
+  Median3x3Parallel<T>(nullptr, src, dst);
   EXPECT_TRUE(samePlanes(dst, exact));
-  Median3x3Parallel<T>(nullptr, sharedPool(), src);
+  Median3x3Parallel<T>(nullptr, src);
   EXPECT_TRUE(samePlanes(src, exact));
 }
 
@@ -79,10 +79,9 @@ TEST(Filter3x3Parallel, SpreadsEachChannelAndMirrors) {
     };
     const auto src = interleaved(point);
     const auto dst = flatPlane<u8>(src.size(), 1);
-    EXPECT_EQ(Filter3x3Parallel(nullptr, nullptr, src, dst, channels), kOk);
+    EXPECT_EQ(Filter3x3Parallel(nullptr, src, dst, channels), kOk);
     EXPECT_TRUE(samePlanes(dst, interleaved(spread)));
-    EXPECT_EQ(Filter3x3Parallel(nullptr, nullptr, src.rows({0, 2}), dst, channels),
-              kInvalidArgument);
+    EXPECT_EQ(Filter3x3Parallel(nullptr, src.rows({0, 2}), dst, channels), kInvalidArgument);
   }
 }
 

@@ -1,4 +1,5 @@
 // What holds for every mode, on one scene: a step between two flat halves, under noise.
+#include "base/parallel.h"
 #include "denoise_support.h"
 #include "gloaming/denoise/engine_image.h"
 #include "gloaming/denoise/modes/chroma_guided.h"
@@ -47,13 +48,12 @@ struct Scene {
 
 struct Call {
   MemoryManager* memory;
-  ThreadPool* pool;
   ImageRecord image;
   Plane<u8> luma = lumaOf(image);
 
   Result pyramid(PyramidMode mode, int variant = 2) const {
     const auto src = clonePlane(nullptr, luma);
-    return PyramidDenoise(memory, pool, src, src, luma, kStrengths, variant, mode);
+    return PyramidDenoise(memory, src, src, luma, kStrengths, variant, mode);
   }
 
   Result inTenBits(auto run) const {
@@ -72,55 +72,42 @@ struct Mode {
   const char* name;
   Effect effect;
   Result (*run)(Call);
-  bool sameWithoutPool = true;
 };
 
 const Mode kModes[] = {
     {"LineBlend", kCleansLuma, [](Call c) { return c.pyramid(PyramidMode::kLineBlend); }},
     {"InheritedLines", kCleansLuma, [](Call c) { return c.pyramid(PyramidMode::kLineBlend, 4); }},
-    {"GuidedRange", kCleansLuma, [](Call c) { return c.pyramid(PyramidMode::kGuidedRange); },
-     false},
+    {"GuidedRange", kCleansLuma, [](Call c) { return c.pyramid(PyramidMode::kGuidedRange); }},
     {"GuidedDirectional", kCleansLuma,
      [](Call c) { return c.pyramid(PyramidMode::kGuidedDirectional); }},
     {"Directional", kCleansLuma, [](Call c) { return c.pyramid(PyramidMode::kDirectional); }},
     {"RangeKernel", kCleansLuma, [](Call c) { return c.pyramid(PyramidMode::kRangeKernel); }},
     {"Weighted", kCleansLuma,
-     [](Call c) {
-       return PyramidDenoiseWeighted(c.memory, c.pool, c.luma, c.luma, {}, 1, kStrengths);
-     },
-     false},
+     [](Call c) { return PyramidDenoiseWeighted(c.memory, c.luma, c.luma, {}, 1, kStrengths); }},
     {"Bilateral8", kCleansLuma,
-     [](Call c) {
-       return MultiScaleBilateral8(c.memory, c.pool, c.luma, c.luma, {}, 60, false, 4);
-     }},
+     [](Call c) { return MultiScaleBilateral8(c.memory, c.luma, c.luma, {}, 60, false, 4); }},
     {"Bilateral10", kCleansLuma,
      [](Call c) {
        return c.inTenBits([&](auto words) {
-         return MultiScaleBilateral10(c.memory, c.pool, words, words, {}, 60, true, 4);
+         return MultiScaleBilateral10(c.memory, words, words, {}, 60, true, 4);
        });
      }},
     {"MultiScale8", kCleansLuma,
-     [](Call c) { return LumaDenoiseMultiScale8(c.memory, c.pool, c.luma, c.luma, 20); }},
+     [](Call c) { return LumaDenoiseMultiScale8(c.memory, c.luma, c.luma, 20); }},
     {"MultiScale10", kCleansLuma,
      [](Call c) {
        return c.inTenBits(
-           [&](auto words) { return LumaDenoiseMultiScale10(c.memory, c.pool, words, words, 20); });
+           [&](auto words) { return LumaDenoiseMultiScale10(c.memory, words, words, 20); });
      }},
     {"ChromaGuided", kCleansChroma,
-     [](Call c) { return ChromaDenoiseGuided(c.memory, c.pool, c.image, c.image, 7, 10); }},
+     [](Call c) { return ChromaDenoiseGuided(c.memory, c.image, c.image, 7, 10); }},
     {"ChromaQuarter", kCleansChroma,
-     [](Call c) { return ChromaDenoiseQuarter(c.memory, c.pool, c.image, c.image, 100); }},
-    {"MedianBox", kSharpens,
-     [](Call c) { return LumaMedianBoxSharpen8(c.memory, c.pool, c.luma, 2, 10); }},
+     [](Call c) { return ChromaDenoiseQuarter(c.memory, c.image, c.image, 100); }},
+    {"MedianBox", kSharpens, [](Call c) { return LumaMedianBoxSharpen8(c.memory, c.luma, 2, 10); }},
     {"BoostByRange", kSharpens,
-     [](Call c) {
-       return PyramidDetailBoost(c.memory, c.pool, c.luma, kBoosts, 50, DetailPath::kRange);
-     },
-     false},
+     [](Call c) { return PyramidDetailBoost(c.memory, c.luma, kBoosts, 50, DetailPath::kRange); }},
     {"BoostByLines", kSharpens,
-     [](Call c) {
-       return PyramidDetailBoost(c.memory, c.pool, c.luma, kBoosts, 50, DetailPath::kWeight);
-     }},
+     [](Call c) { return PyramidDetailBoost(c.memory, c.luma, kBoosts, 50, DetailPath::kWeight); }},
 };
 
 // How far a plane lies from the clean scene: on average, and in the mean square off the step.
@@ -139,16 +126,16 @@ std::pair<double, double> errorsOf(const Plane<u8>& plane) {
 
 class EveryMode : public testing::TestWithParam<Mode> {
  protected:
-  Scene after(ThreadPool* pool, MemoryManager* memory = nullptr) const {
+  Scene after(MemoryManager* memory = nullptr) const {
     Scene scene(kSize);
-    EXPECT_EQ(GetParam().run({memory, pool, scene.record()}), kOk);
+    EXPECT_EQ(GetParam().run({memory, scene.record()}), kOk);
     return scene;
   }
 };
 
 TEST_P(EveryMode, DoesWhatItsNameSaysAndKeepsTheStep) {
   const Scene before(kSize);
-  const Scene result = after(sharedPool());
+  const Scene result = after();
   const bool onChroma = GetParam().effect == kCleansChroma;
   const auto& changed = onChroma ? result.chroma : result.luma;
   EXPECT_TRUE(onChroma ? samePlanes(result.luma, before.luma)
@@ -168,12 +155,11 @@ TEST_P(EveryMode, DoesWhatItsNameSaysAndKeepsTheStep) {
 }
 
 TEST_P(EveryMode, GivesTheSameBytesOnAnyThreadsAndMemory) {
-  const Scene expected = after(sharedPool());
-  const OwnedThreadPool lone = ThreadPool_Create(1);
-  const OwnedThreadPool refusing = poolWithoutWorkers();
-  for (ThreadPool* pool : {GetParam().sameWithoutPool ? nullptr : lone.get(), refusing.get()}) {
+  const Scene expected = after();
+  for (const int workers : {1, 4}) {
+    const WorkerBudget budget(workers);
     TestMemory garbage;
-    const Scene result = after(pool, &garbage);
+    const Scene result = after(&garbage);
     EXPECT_TRUE(samePlanes(result.luma, expected.luma));
     EXPECT_TRUE(samePlanes(result.chroma, expected.chroma));
   }
@@ -182,7 +168,7 @@ TEST_P(EveryMode, GivesTheSameBytesOnAnyThreadsAndMemory) {
 TEST_P(EveryMode, TakesOrRefusesAwkwardSizes) {
   for (const Size size : {Size{1, 1}, {2, 3}, {5, 4}, {9, 11}, {3, 67}, {70, 2}, {19, 66}}) {
     const Scene scene(size);
-    const Result result = GetParam().run({nullptr, sharedPool(), scene.record()});
+    const Result result = GetParam().run({nullptr, scene.record()});
     const bool tiny = std::min(size.width, size.height) < 8;
     EXPECT_TRUE(result == kOk || (tiny && result == kInvalidArgument)) << size.width;
   }
@@ -190,9 +176,7 @@ TEST_P(EveryMode, TakesOrRefusesAwkwardSizes) {
 
 TEST_P(EveryMode, GivesItsPictureOrThrowsWhenMemoryIsRefused) {
   const auto run = [](TestMemory& memory, const Scene& scene) {
-    return reportingOutOfMemory([&] {
-      return GetParam().run({&memory, sharedPool(), scene.record()});
-    });
+    return reportingOutOfMemory([&] { return GetParam().run({&memory, scene.record()}); });
   };
   constexpr Size kSmall{20, 16};
   const Scene expected(kSmall);
@@ -250,13 +234,12 @@ TEST(ChromaDenoiseQuarter, MatchesTheObviousForm) {
       binomialRows<5, 4>(scene.luma, dst, {0, dst.height}, kRepeatedBorders);
     });
     auto pairs = madeBy({2 * luma.width, luma.height},
-                        [&](auto dst) { PyramidReduceLevel(nullptr, scene.chroma, dst, 2); });
+                        [&](auto dst) { PyramidReduceLevel(scene.chroma, dst, 2); });
     for (const Point<int> along : {Point{1, 0}, {0, 1}})
       pairs = obviousPass(luma, pairs, along, strength, step, radius);
     const auto expected =
-        madeBy(scene.chroma.size(), [&](auto dst) { UpscaleBackParallel(nullptr, pairs, dst); });
-    ASSERT_EQ(ChromaDenoiseQuarter(nullptr, nullptr, scene.record(), scene.record(), strength),
-              kOk);
+        madeBy(scene.chroma.size(), [&](auto dst) { UpscaleBackParallel(pairs, dst); });
+    ASSERT_EQ(ChromaDenoiseQuarter(nullptr, scene.record(), scene.record(), strength), kOk);
     EXPECT_TRUE(samePlanes(scene.chroma, expected)) << strength;
   }
 }
@@ -265,22 +248,22 @@ TEST(ChromaDenoiseQuarter, MatchesTheObviousForm) {
 TEST(LumaDenoiseMultiScale, OddSamplesMoveByOneLess) {
   const auto luma =
       drawPlane<u8>({64, 64}, [](int x, int y) { return 100 + x % 2 + (y / 8 == 4 ? 10 : 0); });
-  ASSERT_EQ(LumaDenoiseMultiScale8(nullptr, nullptr, luma, luma, 500), kOk);
+  ASSERT_EQ(LumaDenoiseMultiScale8(nullptr, luma, luma, 500), kOk);
   EXPECT_LT(luma.at(30, 36), 108);
   EXPECT_EQ(luma.at(31, 36) - luma.at(30, 36), 2);
   EXPECT_GT(luma.at(30, 26), 100);
   EXPECT_EQ(luma.at(31, 26), luma.at(30, 26));
-  EXPECT_EQ(LumaDenoiseMultiScale8(nullptr, nullptr, luma, luma, 0), kInvalidArgument);
+  EXPECT_EQ(LumaDenoiseMultiScale8(nullptr, luma, luma, 0), kInvalidArgument);
 }
 
 TEST(YuvToBgrParallel, TakesThePairsAsVThenU) {
   const auto luma = planeFromRows<u8>({{0, 100, 255}});
   const auto pairs = planeFromRows<u8>({{255, 128, 100, 178, 128, 128}});
   const Image guide = makeImage(nullptr, {3, 1}, kBgr24);
-  ASSERT_EQ(YuvToBgrParallel(nullptr, luma, pairs, guide.record), kOk);
+  ASSERT_EQ(YuvToBgrParallel(luma, pairs, guide.record), kOk);
   EXPECT_TRUE(samePlanes(planeOf(guide.record, 0),
                          planeFromRows<u8>({{0, 0, 178, 189, 103, 61, 255, 255, 255}})));
-  EXPECT_EQ(YuvToBgrParallel(nullptr, luma, pairs, grayImageOf(luma)), kInvalidArgument);
+  EXPECT_EQ(YuvToBgrParallel(luma, pairs, grayImageOf(luma)), kInvalidArgument);
 }
 
 }  // namespace

@@ -14,14 +14,13 @@ constexpr Size kSize{70, 67};
 OwnedPlane<u8> denoised(const Plane<u8>& src, ConstPlane<u8> guide, std::vector<float> strengths,
                         int variant = 2, PyramidMode mode = PyramidMode::kLineBlend) {
   return madeBy(src.size(), [&](auto work) {
-    EXPECT_EQ(PyramidDenoise(nullptr, sharedPool(), src, guide, work, strengths, variant, mode),
-              kOk);
+    EXPECT_EQ(PyramidDenoise(nullptr, src, guide, work, strengths, variant, mode), kOk);
   });
 }
 
 OwnedPlane<u8> weighted(const Plane<u8>& src, ConstPlane<u8> map, std::vector<float> strengths) {
   return madeBy(src.size(), [&](auto dst) {
-    EXPECT_EQ(PyramidDenoiseWeighted(nullptr, sharedPool(), src, dst, map, 1, strengths), kOk);
+    EXPECT_EQ(PyramidDenoiseWeighted(nullptr, src, dst, map, 1, strengths), kOk);
   });
 }
 
@@ -29,35 +28,34 @@ OwnedPlane<u8> weighted(const Plane<u8>& src, ConstPlane<u8> map, std::vector<fl
 TEST(PyramidDenoisers, CarryEachLevelsChangeDown) {
   const auto src = noisyFields({70, 270});
   const auto map = randomPlane<u8>(levelSize(src.size(), 2), 1, 255);
-  const auto levels = BuildLowPassPyramid(nullptr, nullptr, src, 3);
-  const auto maps = BuildLowPassPyramid(nullptr, nullptr, map, 3);
+  const auto levels = BuildLowPassPyramid(nullptr, src, 3);
+  const auto maps = BuildLowPassPyramid(nullptr, map, 3);
   const auto walk = [&](auto filter) {
     auto plane = clonePlane(nullptr, levels[2]);
     for (int level = 2;; --level) {
       plane = madeBy(plane.size(),
                      [&](auto dst) { filter(plane, dst, maps[level], 40.f / (1 << level)); });
       if (level == 0) return plane;
-      BandDetailOp(nullptr, plane, levels[level], plane);
-      plane =
-          madeBy(levels[level - 1].size(), [&](auto dst) { PyramidExpand(nullptr, plane, dst); });
-      BandAddBackOp(nullptr, levels[level - 1], plane, plane);
+      BandDetailOp(plane, levels[level], plane);
+      plane = madeBy(levels[level - 1].size(), [&](auto dst) { PyramidExpand(plane, dst); });
+      BandAddBackOp(levels[level - 1], plane, plane);
     }
   };
 
-  RangeFilterWork work(nullptr, sharedPool());
+  RangeFilterWork work(nullptr);
   EXPECT_TRUE(samePlanes(weighted(src, map, {40, 20, 10}),
                          walk([&](const auto& noisy, auto dst, auto mask, float strength) {
                            RangeWeightedLevelFilter(work, {nullptr, noisy}, dst, mask, 1, strength);
                          })));
 
   const auto expected = walk([](const auto& noisy, auto dst, auto mask, float strength) {
-    BlockRangeFilterLevel8(nullptr, noisy, dst, mask, strength);
+    BlockRangeFilterLevel8(noisy, dst, mask, strength);
   });
   const auto dst = flatPlane<u8>(src.size(), 0);
   const float strengths[] = {40, 20, 10};
-  EXPECT_EQ(MultiScaleBilateralMainLevels8(nullptr, nullptr, src, dst, map, strengths), kOk);
+  EXPECT_EQ(MultiScaleBilateralMainLevels8(nullptr, src, dst, map, strengths), kOk);
   EXPECT_TRUE(samePlanes(dst, expected));
-  EXPECT_EQ(MultiScaleBilateral8(nullptr, nullptr, src, src, map, 40, true, 3), kOk);
+  EXPECT_EQ(MultiScaleBilateral8(nullptr, src, src, map, 40, true, 3), kOk);
   EXPECT_TRUE(samePlanes(src, expected));
 }
 
@@ -94,9 +92,9 @@ TEST(PyramidDenoisers, RefuseMoreThanFourLevels) {
   const auto src = noisyFields(kSize);
   const auto dst = flatPlane<u8>(kSize, 0);
   const float five[5] = {};
-  EXPECT_EQ(PyramidDenoise(nullptr, nullptr, src, src, dst, five, 2, {}), kInvalidArgument);
-  EXPECT_EQ(PyramidDenoiseWeighted(nullptr, nullptr, src, dst, {}, 1, five), kInvalidArgument);
-  EXPECT_EQ(MultiScaleBilateral8(nullptr, nullptr, src, dst, {}, 9, false, 5), kInvalidArgument);
+  EXPECT_EQ(PyramidDenoise(nullptr, src, src, dst, five, 2, {}), kInvalidArgument);
+  EXPECT_EQ(PyramidDenoiseWeighted(nullptr, src, dst, {}, 1, five), kInvalidArgument);
+  EXPECT_EQ(MultiScaleBilateral8(nullptr, src, dst, {}, 9, false, 5), kInvalidArgument);
 }
 
 }  // namespace

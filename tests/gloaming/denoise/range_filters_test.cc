@@ -106,7 +106,7 @@ void expectObviousBlockFilter(Size size) {
   const Obvious<T> obvious{src};
   for (int y = 1; y < size.height - 4; y += 4) obvious.insetRows(y, 1, mask, true);
   const auto dst = flatPlane<T>(size, 0);
-  BlockRangeFilterLevel<T>(sharedPool(), src, dst, mask, kStrength);
+  BlockRangeFilterLevel<T>(src, dst, mask, kStrength);
   EXPECT_TRUE(samePlanes(dst, obvious.out));
 }
 
@@ -121,7 +121,7 @@ TEST(BlockRangeFilterLevel, MatchesTheObviousForm) {
 TEST(BlockRangeFilterLevel, TenBitBlocksStopAt1020) {
   const auto white = flatPlane<u16>({14, 6}, 1023);
   const auto dst = flatPlane<u16>(white.size(), 0);
-  BlockRangeFilterLevel10(nullptr, white, dst, {}, 1);
+  BlockRangeFilterLevel10(white, dst, {}, 1);
   EXPECT_EQ(dst.at(0, 1), 1023);
   EXPECT_EQ(dst.at(1, 1), 1020);
 }
@@ -141,7 +141,7 @@ TEST(RangeWeightedLevelFilter, MatchesTheObviousForm) {
     for (int x = 0; x < size.width; ++x) {
       obvious.out.at(x, size.height - 1) = obvious.single(x, size.height - 1, Rect::of(size));
     }
-    RangeFilterWork work(nullptr, sharedPool());
+    RangeFilterWork work(nullptr);
     const auto dst = flatPlane<u8>(size, 0);
     RangeWeightedLevelFilter(work, {nullptr, src}, dst, mask, window, kStrength);
     EXPECT_TRUE(samePlanes(dst, obvious.out)) << window;
@@ -154,7 +154,7 @@ TEST(RangeWeightedLevelFilter, SmallPlanesTakeTheInsetStarOfDistanceTwo) {
   const Obvious<u8> obvious{src};
   obvious.secondRowLooksDownOnly();
   for (int y = 2; y < src.height - 5; y += 4) obvious.insetRows(y, 2);
-  RangeFilterWork work(nullptr, sharedPool());
+  RangeFilterWork work(nullptr);
   const auto dst = flatPlane<u8>(src.size(), 0);
   RangeWeightedLevelFilter(work, {nullptr, src}, dst, mask, 1, kStrength);
   EXPECT_TRUE(samePlanes(dst, obvious.out));
@@ -163,7 +163,7 @@ TEST(RangeWeightedLevelFilter, SmallPlanesTakeTheInsetStarOfDistanceTwo) {
 }
 
 TEST(RangeWeightedLevelFilter, RowsThatTheFirstMaskLeavesOutStayOutAtTheNextLevel) {
-  RangeFilterWork work(nullptr, sharedPool());
+  RangeFilterWork work(nullptr);
   const auto firstMask = drawPlane<u8>({2, 17}, [](int, int y) { return y == 3 ? 0 : 64; });
   const auto neutral = flatPlane<u8>({4, 34}, 64);
   const auto src = noisyFields({19, 136});
@@ -189,7 +189,7 @@ TEST(RangeWeightedLevelFilter5x5, MatchesTheObviousFormInPlace) {
   for (int y = 2; y < size.height - 5; y += y == 6 ? 3 : 4) plain.insetRows(y, 2);
 
   for (const bool hasMask : {true, false}) {
-    RangeFilterWork work(nullptr, sharedPool());
+    RangeFilterWork work(nullptr);
     const auto plane = noisyFields(size);
     RangeWeightedLevelFilter5x5(work, plane, plane, hasMask ? mask.view() : Plane<u8>(), kStrength);
     EXPECT_TRUE(samePlanes(plane, hasMask ? masked.out : plain.out));

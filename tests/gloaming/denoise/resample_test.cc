@@ -21,10 +21,6 @@ testing::AssertionResult turns(const std::vector<std::vector<In>>& rows,
                     wanted);
 }
 
-auto onPool(auto& operation) {
-  return [&operation](auto src, auto dst) { operation(sharedPool(), src, dst); };
-}
-
 TEST(BlockMeans, MatchTheObviousForm) {
   const Size size{2 * 261, 3};
   const auto bytes = randomPlane<u8>({4 * size.width, 4 * size.height}, 0, 255);
@@ -41,44 +37,43 @@ TEST(BlockMeans, MatchTheObviousForm) {
   };
   const auto dst = flatPlane<u8>(size, 0);
   for (const int channels : {1, 2}) {
-    EXPECT_EQ(Downscale4x4ParallelB(sharedPool(), bytes, dst, channels), kOk);
+    EXPECT_EQ(Downscale4x4ParallelB(bytes, dst, channels), kOk);
     EXPECT_TRUE(samePlanes(dst, meansOf(bytes, 4, channels, 16)));
-    EXPECT_EQ(Downscale4x4Parallel(sharedPool(), words, dst, channels), kOk);
+    EXPECT_EQ(Downscale4x4Parallel(words, dst, channels), kOk);
     EXPECT_TRUE(samePlanes(dst, meansOf(words, 4, channels, 64)));
   }
-  EXPECT_EQ(Downscale4x4Parallel(nullptr, words, dst, 3), kUnsupported);
+  EXPECT_EQ(Downscale4x4Parallel(words, dst, 3), kUnsupported);
 
   const auto first = flatPlane<u8>({size.width / 2, size.height}, 0);
   const auto second = flatPlane<u8>(first.size(), 0);
-  Downscale2x2ChromaParallelB(sharedPool(), bytes, first, second);
+  Downscale2x2ChromaParallelB(bytes, first, second);
   mergePairs(first, second, dst);
   EXPECT_TRUE(samePlanes(dst, meansOf(bytes, 2, 2, 4)));
-  Downscale2x2ChromaParallel(sharedPool(), words, first, second);
+  Downscale2x2ChromaParallel(words, first, second);
   mergePairs(first, second, dst);
   EXPECT_TRUE(samePlanes(dst, meansOf(words, 2, 2, 16)));
 }
 
 TEST(ChromaPairs, AreHalvedAndDoubled) {
-  EXPECT_TRUE(
-      turns({{0, 255, 90, 255, 9, 255}}, {{60, 255, 36, 255}}, onPool(BoxDownscaleParallel)));
+  EXPECT_TRUE(turns({{0, 255, 90, 255, 9, 255}}, {{60, 255, 36, 255}}, BoxDownscaleParallel));
   EXPECT_TRUE(turns<u16>({{0, 4096}, {90, 4096}, {9, 4096}}, {{60, 4095}, {36, 4095}},
-                         onPool(BoxDownscaleParallelB)));
-  EXPECT_TRUE(turns({{0, 0, 16, 32, 64, 0}}, {{4, 8, 52, 8}}, onPool(Reduce2xParallelB)));
+                         BoxDownscaleParallelB));
+  EXPECT_TRUE(turns({{0, 0, 16, 32, 64, 0}}, {{4, 8, 52, 8}}, Reduce2xParallelB));
   EXPECT_TRUE(turns({{0, 100, 1, 200}, {0, 50, 0, 50}},
                     {{0, 100, 1, 150, 1, 200, 1, 200, 1, 200},
                      {0, 75, 0, 100, 1, 125, 1, 125, 1, 125},
                      {0, 75, 0, 100, 1, 125, 1, 125, 1, 125}},
-                    onPool(UpscaleBackParallel)));
-  EXPECT_TRUE(turns({{10, 20, 30, 40}}, {{10, 20, 20, 30, 30, 40}}, onPool(UpscaleBackParallel)));
-  EXPECT_TRUE(turns<u16>({{1000, 5}}, {{1000, 5}}, onPool(UpscaleBackParallelB)));
+                    UpscaleBackParallel));
+  EXPECT_TRUE(turns({{10, 20, 30, 40}}, {{10, 20, 20, 30, 30, 40}}, UpscaleBackParallel));
+  EXPECT_TRUE(turns<u16>({{1000, 5}}, {{1000, 5}}, UpscaleBackParallelB));
 }
 
 TEST(Reductions, KeepTheirBorders) {
-  EXPECT_TRUE(turns({{0, 16, 32, 64, 200}}, {{8, 36, 99}}, onPool(Reduce2xParallel)));
-  EXPECT_TRUE(turns({{0}, {16}, {32}}, {{4}, {28}}, onPool(Downsample2xParallel8)));
-  EXPECT_TRUE(turns<u16>({{1023, 1023, 3}}, {{1020, 258}}, onPool(Downsample2xParallel10)));
+  EXPECT_TRUE(turns({{0, 16, 32, 64, 200}}, {{8, 36, 99}}, Reduce2xParallel));
+  EXPECT_TRUE(turns({{0}, {16}, {32}}, {{4}, {28}}, Downsample2xParallel8));
+  EXPECT_TRUE(turns<u16>({{1023, 1023, 3}}, {{1020, 258}}, Downsample2xParallel10));
   const std::vector<u8> row{0, 16, 32, 64, 0, 0, 160, 0};
-  EXPECT_TRUE(turns({row, row, row, row}, {{12, 28, 28}}, onPool(Reduce4xParallel)));
+  EXPECT_TRUE(turns({row, row, row, row}, {{12, 28, 28}}, Reduce4xParallel));
 }
 
 TEST(PyramidReduceStep, HalvesOrSmoothsTheChroma) {
@@ -89,9 +84,9 @@ TEST(PyramidReduceStep, HalvesOrSmoothsTheChroma) {
   }
   const Image i420 = makeImage(nullptr, {4, 4}, kI420);
   const Image i444 = makeImage(nullptr, {4, 4}, kI444);
-  EXPECT_EQ(PyramidReduceStep(nullptr, nullptr, src.record, i444.record, 1), kUnsupported);
-  ASSERT_EQ(PyramidReduceStep(nullptr, nullptr, src.record, i420.record, 1), kOk);
-  ASSERT_EQ(PyramidReduceStep(nullptr, nullptr, src.record, i444.record, 0), kOk);
+  EXPECT_EQ(PyramidReduceStep(nullptr, src.record, i444.record, 1), kUnsupported);
+  ASSERT_EQ(PyramidReduceStep(nullptr, src.record, i420.record, 1), kOk);
+  ASSERT_EQ(PyramidReduceStep(nullptr, src.record, i444.record, 0), kOk);
   EXPECT_TRUE(samePlanes(lumaOf(i420.record), flatPlane<u8>({4, 4}, 70)));
   EXPECT_TRUE(samePlanes(planeOf(i420.record, 1), planeFromRows<u8>({{4, 40}, {4, 40}})));
   EXPECT_TRUE(
@@ -108,12 +103,12 @@ TEST(Doubling, TakesMidpointsOfMidpointsInAnyBands) {
     const auto expected = drawPlane<u8>(size, [&](int x, int y) {
       return (alongRow(x, y / 2) + alongRow(x, (y + 1) / 2) + 1) / 2;
     });
-    const auto fine = madeBy(size, [&](auto dst) { PyramidExpand(sharedPool(), coarse, dst); });
+    const auto fine = madeBy(size, [&](auto dst) { PyramidExpand(coarse, dst); });
     EXPECT_TRUE(samePlanes(fine, expected));
 
     const auto base = randomPlane<u8>(size, 0, 255, 2);
-    BandAddBackOp(sharedPool(), base, fine, fine);
-    addCoarseCorrection(sharedPool(), coarse, base, base);
+    BandAddBackOp(base, fine, fine);
+    addCoarseCorrection(coarse, base, base);
     EXPECT_TRUE(samePlanes(base, fine));
   }
   EXPECT_TRUE(turns<u16>({{1100, 0}, {1100, 0}}, {{1020, 550, 0}, {1060, 550, 0}, {1100, 550, 0}},
@@ -126,7 +121,7 @@ TEST(Doubling, TakesMidpointsOfMidpointsInAnyBands) {
 TEST(Corrections, Saturate) {
   const auto a = planeFromRows<u8>({{0, 255, 10, 200}});
   const auto with = [&](auto& operation) {
-    return [&](auto b, auto out) { operation(nullptr, a, b, out); };
+    return [&](auto b, auto out) { operation(a, b, out); };
   };
   EXPECT_TRUE(turns({{255, 0, 20, 250}}, {{0, 255, 118, 78}}, with(BandDetailOp)));
   EXPECT_TRUE(turns({{255, 0, 20, 250}}, {{127, 127, 0, 255}}, with(BandAddBackOp)));
@@ -148,14 +143,13 @@ TEST(ResampleMethods, Halve) {
     SCOPED_TRACE(expected.method);
     const ResampleMethod method{expected.method};
     EXPECT_TRUE(turns({bytes, bytes}, {expected.bytes},
-                      [&](auto src, auto dst) { MultiScaleDownPass({}, src, dst, method); }));
-    EXPECT_TRUE(turns<u16>({words, words}, {expected.words}, [&](auto src, auto dst) {
-      MultiScaleDownPass10({}, src, dst, method);
-    }));
+                      [&](auto src, auto dst) { MultiScaleDownPass(src, dst, method); }));
+    EXPECT_TRUE(turns<u16>({words, words}, {expected.words},
+                           [&](auto src, auto dst) { MultiScaleDownPass10(src, dst, method); }));
   }
-  EXPECT_TRUE(turns<u16>({{0, 0}, {16, 16}, {32, 32}, {160, 160}}, {{7}, {22}, {22}},
-                         onPool(Downsample2xGauss10)));
-  EXPECT_EQ(Downsample2xGauss8(nullptr, {}, {}), kInvalidArgument);
+  EXPECT_TRUE(
+      turns<u16>({{0, 0}, {16, 16}, {32, 32}, {160, 160}}, {{7}, {22}, {22}}, Downsample2xGauss10));
+  EXPECT_EQ(Downsample2xGauss8({}, {}), kInvalidArgument);
 }
 
 // Across and down alike.
@@ -183,10 +177,10 @@ TEST(ResampleMethods, FilterWithAnyWeights) {
   const auto with = [](auto& operation, int centre, int divisor) {
     const Filter3x3Weights filter{{0, 0, 0, 0, static_cast<i16>(centre), 1, 0, 0, 0}, divisor};
     return [&operation, filter](auto src, auto dst) {
-      if constexpr (requires { operation(nullptr, src, dst, filter); }) {
-        operation(nullptr, src, dst, filter);
+      if constexpr (requires { operation(src, dst, filter); }) {
+        operation(src, dst, filter);
       } else {
-        operation({}, src, dst, filter, {0, dst.height});
+        operation(nullptr, src, dst, filter, {0, dst.height});
       }
     };
   };

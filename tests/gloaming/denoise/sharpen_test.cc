@@ -27,15 +27,15 @@ TEST(LumaCoringSharpen, SparesSmallDifferencesAndCapsLargeOnes) {
   for (const auto& [ground, dot, sharpened, atHalfWeight] : cases) {
     const auto src = dotOn<u8>(ground, dot);
     const auto dst = flatPlane<u8>(src.size(), 0);
-    EXPECT_EQ(LumaCoringSharpen8(nullptr, nullptr, src, dst, kCoring, {}), kOk);
+    EXPECT_EQ(LumaCoringSharpen8(nullptr, src, dst, kCoring, {}), kOk);
     EXPECT_EQ(dst.at(3, 3), sharpened);
-    EXPECT_EQ(LumaCoringSharpen8(nullptr, nullptr, src, dst, kCoring, half), kOk);
+    EXPECT_EQ(LumaCoringSharpen8(nullptr, src, dst, kCoring, half), kOk);
     EXPECT_EQ(dst.at(3, 3), atHalfWeight);
-    EXPECT_EQ(LumaCoringSharpen8(nullptr, nullptr, src, src, kCoring, {}), kUnsupported);
+    EXPECT_EQ(LumaCoringSharpen8(nullptr, src, src, kCoring, {}), kUnsupported);
   }
   const auto words = dotOn<u16>(592, 800);
   const auto dst = flatPlane<u16>(words.size(), 0);
-  EXPECT_EQ(LumaCoringSharpen10(nullptr, nullptr, words, dst, kCoring, {}), kOk);
+  EXPECT_EQ(LumaCoringSharpen10(nullptr, words, dst, kCoring, {}), kOk);
   EXPECT_EQ(dst.at(3, 3), 826);
 }
 
@@ -50,8 +50,8 @@ TEST(LumaMedianBoxSharpen, GainsByMode) {
   for (const auto& [mode, dot, bytes, words] : cases) {
     const auto narrow = dotOn<u8>(100, dot);
     const auto wide = dotOn<u16>(400, 4 * dot);
-    EXPECT_EQ(LumaMedianBoxSharpen8(nullptr, nullptr, narrow, mode, 10), kOk);
-    EXPECT_EQ(LumaMedianBoxSharpen10(nullptr, nullptr, wide, mode, 10), kOk);
+    EXPECT_EQ(LumaMedianBoxSharpen8(nullptr, narrow, mode, 10), kOk);
+    EXPECT_EQ(LumaMedianBoxSharpen10(nullptr, wide, mode, 10), kOk);
     EXPECT_EQ(narrow.at(3, 3), bytes);
     EXPECT_EQ(wide.at(3, 3), words);
   }
@@ -60,20 +60,20 @@ TEST(LumaMedianBoxSharpen, GainsByMode) {
 // Steps of 15, 24 and 60 lie 5, 8 and 20 from their box mean.
 TEST(LumaMedianBoxSharpen, SteepensSoftStepsAndLeavesHardOnes) {
   const auto steps = planeFromRows<u8>({{50, 50, 65, 65, 65, 89, 89, 89, 149, 149}});
-  EXPECT_EQ(LumaMedianBoxSharpen8(nullptr, nullptr, steps, 1, 10), kOk);
+  EXPECT_EQ(LumaMedianBoxSharpen8(nullptr, steps, 1, 10), kOk);
   EXPECT_TRUE(samePlanes(steps, planeFromRows<u8>({{50, 43, 71, 65, 61, 94, 89, 89, 149, 149}})));
 }
 
 TEST(DetailLayers, AreTakenAndAddedBack) {
   const auto step = planeFromRows<u8>({{0, 0, 0, 255, 255, 255, 255, 255, 253, 255}});
   const auto detail = flatPlane<u8>(step.size(), 0);
-  DetailLayer14641Parallel(nullptr, step, detail);
+  DetailLayer14641Parallel(step, detail);
   EXPECT_TRUE(
       samePlanes(detail, planeFromRows<u8>({{128, 112, 48, 208, 144, 128, 128, 128, 128, 128}})));
 
   const auto base = planeFromRows<u8>({{100, 100, 100, 100, 100, 100, 250, 5}});
   const auto added = planeFromRows<u8>({{128, 148, 228, 28, 129, 127, 228, 28}});
-  ScaledDetailAddBack(nullptr, base, added, base, {.gain = 8, .limit = 20});
+  ScaledDetailAddBack(base, added, base, {.gain = 8, .limit = 20});
   EXPECT_TRUE(samePlanes(base, planeFromRows<u8>({{100, 110, 120, 80, 101, 100, 255, 0}})));
 }
 
@@ -81,24 +81,22 @@ TEST(PyramidDetailBoost, AddsEachLevelsCleanedDetailAtFullSize) {
   const LevelBoost boosts[] = {{20, 20}, {10, 3}, {30, 9}};
   const auto image = noisyFields({45, 135});
   const auto expected = clonePlane(nullptr, image);
-  const auto pyramid = BuildLowPassPyramid(nullptr, nullptr, image, 3);
-  RangeFilterWork work(nullptr, sharedPool());
+  const auto pyramid = BuildLowPassPyramid(nullptr, image, 3);
+  RangeFilterWork work(nullptr);
   for (int level = 0; level < 3; ++level) {
     auto detail = madeBy(pyramid[level].size(), [&](auto dst) {
-      DetailLayer14641Parallel(nullptr, pyramid[level], dst);
+      DetailLayer14641Parallel(pyramid[level], dst);
       RangeWeightedLevelFilter(work, {nullptr, dst}, dst, {}, 2, static_cast<float>(50 >> level));
     });
     for (int finer = level - 1; finer >= 0; --finer) {
-      detail =
-          madeBy(pyramid[finer].size(), [&](auto dst) { PyramidExpand(nullptr, detail, dst); });
+      detail = madeBy(pyramid[finer].size(), [&](auto dst) { PyramidExpand(detail, dst); });
     }
-    ScaledDetailAddBack(nullptr, expected, detail, expected, boosts[level]);
+    ScaledDetailAddBack(expected, detail, expected, boosts[level]);
   }
-  EXPECT_EQ(PyramidDetailBoost(nullptr, sharedPool(), image, boosts, 50, DetailPath::kRange), kOk);
+  EXPECT_EQ(PyramidDetailBoost(nullptr, image, boosts, 50, DetailPath::kRange), kOk);
   EXPECT_TRUE(samePlanes(image, expected));
-  EXPECT_EQ(PyramidDetailBoost(nullptr, nullptr, image, boosts, 50, DetailPath{2}), kOk);
-  EXPECT_EQ(PyramidDetailBoost(nullptr, nullptr, image, {}, 50, DetailPath::kRange),
-            kInvalidArgument);
+  EXPECT_EQ(PyramidDetailBoost(nullptr, image, boosts, 50, DetailPath{2}), kOk);
+  EXPECT_EQ(PyramidDetailBoost(nullptr, image, {}, 50, DetailPath::kRange), kInvalidArgument);
   EXPECT_TRUE(samePlanes(image, expected));
 }
 
@@ -125,7 +123,7 @@ TEST(LearnedDetailFilter, MatchesTheObviousForm) {
       return std::clamp((sum + 2048) >> 12, 0, 255);
     });
     const auto dst = flatPlane<u8>(size, 0);
-    LearnedDetailFilter(nullptr, sharedPool(), src, dst, weights);
+    LearnedDetailFilter(nullptr, src, dst, weights);
     EXPECT_TRUE(samePlanes(dst, expected));
   }
 }
@@ -135,7 +133,7 @@ TEST(LearnedDetailFilter, CompiledSetsKeepFlatAreas) {
     for (const u8 level : {0, 64, 128, 255}) {
       const auto flat = flatPlane<u8>({7, 7}, level);
       const auto dst = flatPlane<u8>({7, 7}, 9);
-      LearnedDetailFilter(nullptr, nullptr, flat, dst, learnedWeightSet(set));
+      LearnedDetailFilter(nullptr, flat, dst, learnedWeightSet(set));
       EXPECT_NEAR(dst.at(3, 3), level, 4) << "set " << set;
     }
   }

@@ -1,5 +1,6 @@
 #include <functional>
 
+#include "base/parallel.h"
 #include "gloaming/threaded/detail_stage.h"
 #include "gloaming/threaded/directional_detail.h"
 #include "gloaming/threaded/driver.h"
@@ -31,22 +32,22 @@ double noiseIn(const auto& plane) {
 
 // Every entry, as something that changes a picture.
 template <typename T>
-std::vector<std::function<Result(StageOptions, MemoryManager*, ThreadPool*, Plane<T>)>> entries() {
+std::vector<std::function<Result(MemoryManager*, Plane<T>)>> entries() {
   const auto driver = [](int strength) {
-    return [=](StageOptions options, MemoryManager* memory, ThreadPool* pool, Plane<T> image) {
+    return [=](MemoryManager* memory, Plane<T> image) {
       const int levels = std::min(image.width, image.height) < 8 ? 1 : 4;
-      ThreadedDenoiseState<T> state(nullptr, pool, image.size(), levels, options.bandCount);
+      ThreadedDenoiseState<T> state(nullptr, image.size(), levels);
       state.memory = memory;
       return ThreadedDenoiseRun(state, image, kBoosts, levels == 1 ? strength - 1 : strength);
     };
   };
   return {driver(10), driver(0),
-          [](StageOptions options, MemoryManager* memory, ThreadPool* pool, Plane<T> image) {
-            return DetailSharpen(options, memory, pool, image, kBoosts[0], 7);
+          [](MemoryManager* memory, Plane<T> image) {
+            return DetailSharpen(memory, image, kBoosts[0]);
           },
-          [](StageOptions options, MemoryManager* memory, ThreadPool* pool, Plane<T> image) {
+          [](MemoryManager* memory, Plane<T> image) {
             const auto detail = flatPlane<i16>(image.size(), 0);
-            const Result result = DirectionalDetail<T>(options, memory, pool, image, detail);
+            const Result result = DirectionalDetail<T>(memory, image, detail);
             mapSamples(image, std::plus<int>(), image, detail);
             return result;
           }};
@@ -57,17 +58,17 @@ class ThreadedEntries : public testing::Test {};
 using Depths = testing::Types<u8, u16>;
 TYPED_TEST_SUITE(ThreadedEntries, Depths, );
 
-TYPED_TEST(ThreadedEntries, GiveTheSameBytesHoweverTheRowsAreCut) {
-  const OwnedThreadPool pool = ThreadPool_Create(3);
+TYPED_TEST(ThreadedEntries, GiveTheSameBytesOnAnyThreadsAndMemory) {
   for (const auto& entry : entries<TypeParam>()) {
     for (const Size size : {Size{1, 1}, {3, 70}, {7, 6}, {9, 8}, {51, 203}}) {
-      const auto whole = noisyStep<TypeParam>(size);
-      ASSERT_EQ(entry({.bandCount = 1}, nullptr, nullptr, whole), kOk);
-      for (const int bands : {0, 3, 40}) {
+      const auto expected = noisyStep<TypeParam>(size);
+      ASSERT_EQ(entry(nullptr, expected), kOk);
+      for (const int workers : {1, 4}) {
+        const WorkerBudget budget(workers);
         TestMemory memory;
-        const auto cut = noisyStep<TypeParam>(size);
-        ASSERT_EQ(entry({bands}, &memory, pool.get(), cut), kOk);
-        EXPECT_TRUE(samePlanes(cut, whole));
+        const auto image = noisyStep<TypeParam>(size);
+        ASSERT_EQ(entry(&memory, image), kOk);
+        EXPECT_TRUE(samePlanes(image, expected));
       }
     }
   }
@@ -77,11 +78,11 @@ TYPED_TEST(ThreadedEntries, LeaveThePictureAloneWhenMemoryRunsOut) {
   const auto before = noisyStep<TypeParam>({24, 16});
   for (const auto& entry : entries<TypeParam>()) {
     const auto after = clonePlane(nullptr, before);
-    ASSERT_EQ(entry({}, nullptr, nullptr, after), kOk);
+    ASSERT_EQ(entry(nullptr, after), kOk);
     for (int request = 0;; ++request) {
       TestMemory memory(request);
       const auto image = clonePlane(nullptr, before);
-      const Result result = entry({}, &memory, nullptr, image);
+      const Result result = entry(&memory, image);
       ASSERT_TRUE(result == kOk || result == kOutOfMemory);
       ASSERT_TRUE(samePlanes(image, result == kOk ? after : before)) << request;
       if (!memory.hasRefused()) break;
@@ -92,7 +93,7 @@ TYPED_TEST(ThreadedEntries, LeaveThePictureAloneWhenMemoryRunsOut) {
 TYPED_TEST(ThreadedEntries, SteepenAnEdgeAndHardlyRaiseTheNoise) {
   for (const auto& entry : entries<TypeParam>()) {
     const auto before = noisyStep<TypeParam>({96, 96}, 2, 1), after = clonePlane(nullptr, before);
-    ASSERT_EQ(entry({}, nullptr, nullptr, after), kOk);
+    ASSERT_EQ(entry(nullptr, after), kOk);
     const auto step = [](const auto& plane) { return plane.at(49, 40) - plane.at(46, 40); };
     EXPECT_GT(step(after), step(before) + 1);
     EXPECT_LT(noiseIn(after), 1.3 * noiseIn(before));
@@ -106,10 +107,10 @@ TEST(ThreadedDenoiseRun, RefusesAStateThatDoesNotFit) {
                                                {{6, 16}, 1, 0},
                                                {{6, 16}, 4, 5},
                                                {{8, 16}, 2, 5}}) {
-    ThreadedDenoiseState<u8> state(nullptr, nullptr, size, levels);
+    ThreadedDenoiseState<u8> state(nullptr, size, levels);
     EXPECT_EQ(ThreadedDenoiseRun8(state, image, kBoosts, strength), kInvalidArgument);
   }
-  ThreadedDenoiseState<u8> released(nullptr, nullptr, image.size(), 2);
+  ThreadedDenoiseState<u8> released(nullptr, image.size(), 2);
   ThreadedDenoiseStateRelease(released);
   EXPECT_EQ(ThreadedDenoiseRun8(released, image, kBoosts, 5), kInvalidArgument);
 }
@@ -119,24 +120,24 @@ TEST(LevelDenoise, SmoothsAlongAnEdgeAtEveryScaleAndCanReuseItsLines) {
   for (const int scale : {1, 2, 4}) {
     const auto dst = flatPlane<u8>(src.size(), 0), again = flatPlane<u8>(src.size(), 0);
     const OwnedLinePlanes kept(nullptr, src.size());
-    ASSERT_EQ(LevelDenoise8({}, nullptr, nullptr, src, src, dst, {scale, 100, kept}), kOk);
+    ASSERT_EQ(LevelDenoise8(nullptr, src, src, dst, {scale, 100, kept}), kOk);
     EXPECT_LT(noiseIn(dst), 0.4 * noiseIn(src));
     EXPECT_NEAR(dst.at(23 - scale, 20), 60, 10);
     EXPECT_NEAR(dst.at(24 + scale, 20), 180, 10);
-    ASSERT_EQ(LevelDenoise8({}, nullptr, nullptr, src, again, again, {scale, 1, kept, false}), kOk);
+    ASSERT_EQ(LevelDenoise8(nullptr, src, again, again, {scale, 1, kept, false}), kOk);
     EXPECT_TRUE(samePlanes(again, dst));
   }
 }
 
 TEST(DetailDenoise, CopiesWithoutNoiseAndRefusesOtherScales) {
   const auto values = randomPlane<i16>({8, 8}, -9, 9), dst = flatPlane<i16>({8, 8}, 0);
-  EXPECT_EQ(DetailDenoise10({}, nullptr, nullptr, values, values, dst, {3, 1}), kUnsupported);
-  EXPECT_EQ(DetailDenoise10({}, nullptr, nullptr, values, values, dst, {3, 0}), kOk);
+  EXPECT_EQ(DetailDenoise10(nullptr, values, values, dst, {3, 1}), kUnsupported);
+  EXPECT_EQ(DetailDenoise10(nullptr, values, values, dst, {3, 0}), kOk);
   EXPECT_TRUE(samePlanes(dst, values));
   // As its own guide the plane is signed, and so this flat.
   for (const float variance : {1000.0f, NAN}) {
     copyPlane(values, dst);
-    EXPECT_EQ(DetailDenoise10({}, nullptr, nullptr, values, values, dst, {2, variance}), kOk);
+    EXPECT_EQ(DetailDenoise10(nullptr, values, values, dst, {2, variance}), kOk);
     EXPECT_TRUE(samePlanes(dst, flatPlane<i16>({8, 8}, 0), 4));
   }
 }
@@ -148,7 +149,7 @@ TEST(DirectionalDetail, FavoursNoDirection) {
   };
   const auto detailOf = [](const OwnedPlane<u8>& src) {
     auto detail = flatPlane<i16>(src.size(), 0);
-    EXPECT_EQ(DirectionalDetail8({}, nullptr, nullptr, src, detail), kOk);
+    EXPECT_EQ(DirectionalDetail8(nullptr, src, detail), kOk);
     return detail;
   };
   const auto src = randomPlane<u8>({16, 16}, 0, 40);

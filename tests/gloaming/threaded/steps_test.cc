@@ -11,8 +11,6 @@ namespace {
 
 using namespace test;
 
-const StageContext kContext({}, nullptr, nullptr);
-
 template <typename T>
 OwnedPlane<T> one(int value) {
   return flatPlane<T>({1, 1}, static_cast<T>(value));
@@ -34,11 +32,11 @@ TEST(DetailAddBacks, ScaleLimitRoundAndNeverWrap) {
     const auto detail = one<i16>(c.detail);
     const auto a = one<u8>(c.sample), b = one<u8>(c.sample), masked = one<u8>(c.sample);
     const auto wideA = one<u16>(c.sample), wideB = one<u16>(c.sample);
-    LevelDetailAddBack8(kContext, level, a, c.boost);
-    DetailAddBack8(kContext, detail, b, c.boost);
-    LevelDetailAddBack10(kContext, level, wideA, c.boost);
-    DetailAddBack10(kContext, detail, wideB, c.boost);
-    addMaskedLevelDetail<u8>(kContext, level, half, masked, c.boost);
+    LevelDetailAddBack8(level, a, c.boost);
+    DetailAddBack8(detail, b, c.boost);
+    LevelDetailAddBack10(level, wideA, c.boost);
+    DetailAddBack10(detail, wideB, c.boost);
+    addMaskedLevelDetail<u8>(level, half, masked, c.boost);
     EXPECT_EQ((std::array<int, 5>{*a.data, *b.data, *wideA.data, *wideB.data, *masked.data}),
               (std::array{c.in8Bits, c.in8Bits, c.in10Bits, c.in10Bits, c.halfMasked}));
   }
@@ -47,7 +45,7 @@ TEST(DetailAddBacks, ScaleLimitRoundAndNeverWrap) {
 TEST(DetailLayers, AreDifferences) {
   const auto image = drawPlane<u8>({5, 5}, [](int x, int y) { return x == 2 && y == 2 ? 255 : 0; });
   const auto detail = flatPlane<i16>({5, 5}, 0);
-  DetailExtractBands<u8>(kContext, image, detail);
+  DetailExtractBands<u8>(nullptr, image, detail);
   EXPECT_TRUE(samePlanes(detail.crop({1, 1, 3, 3}), planeFromRows<i16>({{-16, -24}, {-24, 219}})));
 
   const auto a = planeFromRows<u8>({{10, 3, 5}}), b = planeFromRows<u8>({{3, 10, 5}});
@@ -60,7 +58,7 @@ TEST(WeightedBlend, RaisesTheWeightOfValuesFarFromTheirMean) {
   const auto values = planeFromRows<i16>({{13, 14, 21, -100, -100, 2000}});
   const auto means = planeFromRows<i16>({{0, 0, 0, -50, -90, 0}});
   const auto weights = planeFromRows<i16>({{40, 40, 40, 64, 64, 128}});
-  WeightedBlendBands(kContext, values, {weights, means}, values);
+  WeightedBlendBands(values, {weights, means}, values);
   EXPECT_TRUE(samePlanes(values, planeFromRows<i16>({{4, 7, 15, -100, -95, 1023}})));
 }
 
@@ -70,10 +68,10 @@ TEST(EdgeMaskStage, RampsAroundAStepInEitherDirection) {
     const auto src =
         drawPlane<u8>({12, 12}, [=](int x, int y) { return (across ? x : y) < 6 ? 0 : 255; });
     const auto mask = flatPlane<u8>({12, 12}, 9);
-    ASSERT_EQ(EdgeMaskStage({}, nullptr, nullptr, src, mask, 200), kOk);
+    ASSERT_EQ(EdgeMaskStage(nullptr, src, mask, 200), kOk);
     EXPECT_TRUE(samePlanes(
         mask, drawPlane<u8>({12, 12}, [&](int x, int y) { return kProfile[across ? x : y]; })));
-    ASSERT_EQ(EdgeMaskStage({}, nullptr, nullptr, src.rows({5, 7}), mask.rows({5, 7}), 200), kOk);
+    ASSERT_EQ(EdgeMaskStage(nullptr, src.rows({5, 7}), mask.rows({5, 7}), 200), kOk);
     EXPECT_EQ(mask.at(5, 5), 0);
   }
 }
@@ -97,12 +95,12 @@ TEST(LinearStretch8, FollowsItsLineAlsoWhenThatIsAStep) {
 TEST(Upsampling, KeepsNegativeValuesAndStaysInsideTheSource) {
   const auto src = planeFromRows<i16>({{-512, -448}, {-384, -320}});
   const auto fourfold = flatPlane<i16>({11, 9}, 0), twofold = flatPlane<i16>({5, 5}, 0);
-  Upsample4xParallel10(kContext, src, fourfold);
+  Upsample4xParallel10(src, fourfold);
   EXPECT_TRUE(samePlanes(fourfold, drawPlane<i16>({11, 9}, [](int x, int y) {
                            return -512 + 8 * std::clamp(2 * x - 3, 1, 8) +
                                   16 * std::min(2 * y + 1, 8);
                          })));
-  Upsample2xThreaded10(kContext, src, twofold);
+  Upsample2xThreaded10(src, twofold);
   EXPECT_TRUE(samePlanes(twofold, drawPlane<i16>({5, 5}, [](int x, int y) {
                            return -512 + 32 * std::min(x, 2) + 64 * std::min(y, 2);
                          })));
@@ -114,8 +112,7 @@ TEST(DirectionalStats, WeighEachLineAndRoundNegativeMeansByColumn) {
   const auto guide = drawPlane<u8>(size, [](int, int y) { return 2 * y; });
   std::array<OwnedLinePlanes, 4> owned;
   for (auto& line : owned) line = {nullptr, size};
-  DirectionalStatsBands<i16, u8>(kContext, values, guide, 20,
-                                 {owned[0], owned[1], owned[2], owned[3]});
+  DirectionalStatsBands<i16, u8>(values, guide, 20, {owned[0], owned[1], owned[2], owned[3]});
   for (int d = 0; d < 4; ++d) {  // down the ramp the variance is 26.7
     EXPECT_EQ(owned[d].weights.at(4, 4), d == 0 ? 0 : 73);
     EXPECT_EQ(owned[d].means.at(11, 4), 0);
@@ -133,7 +130,7 @@ TEST(DirectionalCombine, LeavesOutLinesFarAboveTheCalmest) {
   owned[1].means.at(8, 8) = 1000;  // an end of its line; the other corners are not
   owned[1].means.at(0, 8) = 1000;
   const OwnedLinePlanes out(nullptr, {9, 9});
-  DirectionalCombineBands(kContext, {owned[0], owned[1], owned[2], owned[3]}, out);
+  DirectionalCombineBands({owned[0], owned[1], owned[2], owned[3]}, out);
   EXPECT_EQ(out.weights.at(4, 4), 30);  // calmness 879, 294 and 187
   EXPECT_EQ(out.means.at(4, 4), 114);
 }
@@ -142,22 +139,22 @@ TEST(LineKernels, GiveTheirExactValues) {
   const FiveTaps row{{1, 0}, {2, 0}};
   const auto src = drawPlane<u8>({9, 9}, [](int x, int) { return x == 4 ? 10 : 0; });
   const auto derivative = flatPlane<i16>({9, 9}, 0);
-  DirectionalTapFilter<u8>(kContext, src, row, {{-1, -4, 10, -4, -1}, 16}, derivative);
+  DirectionalTapFilter<u8>(src, row, {{-1, -4, 10, -4, -1}, 16}, derivative);
   EXPECT_TRUE(
       samePlanes(derivative.rows({2, 3}), planeFromRows<i16>({{0, 0, -1, -3, 6, -3, -1, 0, 0}})));
   const auto free = flatPlane<i16>({9, 9}, 0);
-  DirectionalTapFilter<u8>(kContext, src, {{{-2, 1}, {-1, -2}, {0, 0}, {0, 2}, {1, 0}}},
+  DirectionalTapFilter<u8>(src, {{{-2, 1}, {-1, -2}, {0, 0}, {0, 2}, {1, 0}}},
                            {{1, 2, 4, 8, 16}, 1}, free);
   EXPECT_TRUE(
       samePlanes(free.rows({2, 3}), planeFromRows<i16>({{0, 0, -8, 168, 128, 28, 18, 0, 0}})));
 
   const OwnedLinePlanes stats(nullptr, {9, 9}), smoothed(nullptr, {9, 9});
-  LineStatsThreaded<u8>(kContext, src, derivative, row, stats);
+  LineStatsThreaded<u8>(src, derivative, row, stats);
   EXPECT_TRUE(samePlanes(stats.weights, flatPlane<i16>({9, 9}, 66)));
 
   fillPlane(stats.weights, 128);
   fillPlane(stats.means, -4);
-  LineSmoothThreaded(kContext, stats, row, smoothed);
+  LineSmoothThreaded(stats, row, smoothed);
   EXPECT_TRUE(samePlanes(smoothed.weights, flatPlane<i16>({9, 9}, 85)));
   EXPECT_TRUE(samePlanes(smoothed.means, flatPlane<i16>({9, 9}, -3)));
 }

@@ -95,7 +95,7 @@ void enlargeFlow(ConstPlane<FixedFlow> coarse, Plane<FixedFlow> fine) {
 }
 
 OwnedPlane<FixedFlow> DenseFlowScales(const DenseFlowContext& context, MemoryManager* memory,
-                                      ThreadPool* pool, const AlignMatrixArray& frame,
+                                      const AlignMatrixArray& frame,
                                       ConstPlane<Point<float>> modelFlow,
                                       std::span<const ActivePatches> active) {
   const int finest = context.finestLevel();
@@ -110,8 +110,8 @@ OwnedPlane<FixedFlow> DenseFlowScales(const DenseFlowContext& context, MemoryMan
 
     const auto patchFlow = flowAtPatchCorners(memory, flow, context.patchStride);
     const FlowLevel level{context.levels[index], frame[index].plane(), flow, patchFlow};
-    PatchInverseSearch(pool, level, active[index - finest], context.descentIterations / 2);
-    Densify(pool, level, active[index - finest]);
+    PatchInverseSearch(level, active[index - finest], context.descentIterations / 2);
+    Densify(level, active[index - finest]);
   }
   return flow;
 }
@@ -130,22 +130,20 @@ void DenseFlowSetPreset(DenseFlowContext& context, DensePreset preset) {
   context = {finestScale, patchStride, descentIterations, {}};
 }
 
-void DenseResize(ThreadPool* pool, ConstPlane<u8> src, Plane<u8> dst, int factor) {
+void DenseResize(ConstPlane<u8> src, Plane<u8> dst, int factor) {
   assert(factor == 1 || factor == 2);
-  if (factor == 2) return HalfDownReplicate(pool, src, dst);
+  if (factor == 2) return HalfDownReplicate(src, dst);
   const Rect common = clippedTo(Rect::of(src.size()), dst.size());
   if (!common.empty()) padPlane(src.crop(common), dst, {}, Border::kRepeat);
 }
 
-Result DenseFlowSetup(DenseFlowContext& context, MemoryManager* memory, ThreadPool* pool,
-                      ConstPlane<u8> reference) {
+Result DenseFlowSetup(DenseFlowContext& context, MemoryManager* memory, ConstPlane<u8> reference) {
   if (std::min(reference.width, reference.height) < kPatchSize) return kInvalidArgument;
   DenseFlowRelease(context);
   const auto addLevel = [&](ConstPlane<u8> source, int factor) {
     OwnedPlane<u8> image(memory, {source.width / factor, source.height / factor});
-    DenseResize(pool, source, image, factor);
-    context.levels.push_back(
-        prepareReferenceLevel(memory, pool, std::move(image), context.patchStride));
+    DenseResize(source, image, factor);
+    context.levels.push_back(prepareReferenceLevel(memory, std::move(image), context.patchStride));
   };
   addLevel(reference, 1);
   while (std::ssize(context.levels) < levelCountFor(reference.size())) {
@@ -155,12 +153,12 @@ Result DenseFlowSetup(DenseFlowContext& context, MemoryManager* memory, ThreadPo
 }
 
 AlignMatrixArray DenseFramePyramid(const DenseFlowContext& context, MemoryManager* memory,
-                                   ThreadPool* pool, ConstPlane<u8> frame) {
+                                   ConstPlane<u8> frame) {
   constexpr Size kMargin{kFrameMargin, kFrameMargin};
   AlignMatrixArray pyramid{copyWithMargin(memory, frame, kMargin, Border::kRepeat)};
   for (int index = 1; index < std::ssize(context.levels); ++index) {
     const auto level = createWithMargin(memory, context.levels[index].image.size(), kMargin);
-    DenseResize(pool, pyramid[index - 1].plane(), level.plane(), 2);
+    DenseResize(pyramid[index - 1].plane(), level.plane(), 2);
     fillMargin(level, Border::kRepeat);
     pyramid.Append(level.readOnly());
   }
@@ -190,12 +188,11 @@ void UpsampleFlowGrid(ConstPlane<FixedFlow> coarse, Plane<FixedFlow> fine) {
 }
 
 OwnedPlane<Point<float>> DenseFlowFrame(const DenseFlowContext& context, MemoryManager* memory,
-                                        ThreadPool* pool, ConstPlane<u8> frame,
-                                        ConstPlane<Point<float>> modelFlow, ConstPlane<u8> region) {
+                                        ConstPlane<u8> frame, ConstPlane<Point<float>> modelFlow,
+                                        ConstPlane<u8> region) {
   assert(frame.size() == context.levels.front().image.size() && modelFlow.size() == frame.size());
-  const auto flow =
-      DenseFlowScales(context, memory, pool, DenseFramePyramid(context, memory, pool, frame),
-                      modelFlow, BuildMaskPyramid(context, memory, region));
+  const auto flow = DenseFlowScales(context, memory, DenseFramePyramid(context, memory, frame),
+                                    modelFlow, BuildMaskPyramid(context, memory, region));
   return FixedToFloatFlow(memory, flow);
 }
 

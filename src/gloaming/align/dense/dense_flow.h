@@ -34,22 +34,22 @@ inline void DenseFlowRelease(DenseFlowContext& context) { context.levels.clear()
 
 // Up to five levels, none smaller than a patch. kInvalidArgument when the reference itself is.
 [[nodiscard]] Result DenseFlowSetup(DenseFlowContext& context, MemoryManager* memory,
-                                    ThreadPool* pool, ConstPlane<u8> reference);
+                                    ConstPlane<u8> reference);
 
 // The flow from the reference into a frame of its size, in pixels. It starts as `modelFlow` and is
 // refined in the cells where `region`, of at least the context's regionSize(), is 255. A search
 // that ends on a coarser level is enlarged, without interpolation.
 OwnedPlane<Point<float>> DenseFlowFrame(const DenseFlowContext& context, MemoryManager* memory,
-                                        ThreadPool* pool, ConstPlane<u8> frame,
-                                        ConstPlane<Point<float>> modelFlow, ConstPlane<u8> region);
+                                        ConstPlane<u8> frame, ConstPlane<Point<float>> modelFlow,
+                                        ConstPlane<u8> region);
 
 // The frame's levels, each with its margin.
 AlignMatrixArray DenseFramePyramid(const DenseFlowContext& context, MemoryManager* memory,
-                                   ThreadPool* pool, ConstPlane<u8> frame);
+                                   ConstPlane<u8> frame);
 
 // Factor 1 copies, repeating the last row and column into a larger `dst`; factor 2 is
 // HalfDownReplicate. There are no others.
-void DenseResize(ThreadPool* pool, ConstPlane<u8> src, Plane<u8> dst, int factor);
+void DenseResize(ConstPlane<u8> src, Plane<u8> dst, int factor);
 
 // Two planes of one size become the x and the y of a flow.
 inline void InterleaveFlowPlanes(ConstPlane<float> x, ConstPlane<float> y,

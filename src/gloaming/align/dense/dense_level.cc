@@ -33,8 +33,7 @@ PatchStatistics statisticsOf(const ReferenceLevel& level, Point<int> corner) {
 
 }  // namespace
 
-ReferenceLevel prepareReferenceLevel(MemoryManager* memory, ThreadPool* pool, OwnedPlane<u8> image,
-                                     int stride) {
+ReferenceLevel prepareReferenceLevel(MemoryManager* memory, OwnedPlane<u8> image, int stride) {
   assert(0 < stride && stride <= kPatchStride);
   const Size size = image.size();
   ReferenceLevel level{stride,
@@ -42,11 +41,11 @@ ReferenceLevel prepareReferenceLevel(MemoryManager* memory, ThreadPool* pool, Ow
                        {memory, size},
                        {memory, size},
                        {memory, patchGridOf(size, stride)}};
-  if (size.height <= kMostRowsOnOneThread) pool = nullptr;
-  runRowBands(pool, size.height, kBands, [&](int, Range rows) {
+  const int bands = size.height <= kMostRowsOnOneThread ? 1 : kBands;
+  runRowBands(size.height, bands, [&](int, Range rows) {
     SobelRows(level.image, level.dx, level.dy, Border::kMirror, rows);
   });
-  runRowBands(pool, level.patches.height, kBands, [&](int, Range rows) {
+  runRowBands(level.patches.height, bands, [&](int, Range rows) {
     for (int i = rows.begin; i < rows.end; ++i) {
       for (int j = 0; j < level.patches.width; ++j) {
         level.patches.at(j, i) = statisticsOf(level, Point<int>{j, i} * stride);
@@ -56,12 +55,10 @@ ReferenceLevel prepareReferenceLevel(MemoryManager* memory, ThreadPool* pool, Ow
   return level;
 }
 
-void forPatchBands(ThreadPool* pool, int count, FunctionRef<void(Range)> band) {
+void forPatchBands(int count, FunctionRef<void(Range)> band) {
   if (count <= kBands * kBands) return band({0, count});
   const int length = roundDown(count / kBands, 2);
-  runBands(pool, kBands, [&](int i) {
-    band({i * length, i + 1 < kBands ? (i + 1) * length : count});
-  });
+  runParts(kBands, [&](int i) { band({i * length, i + 1 < kBands ? (i + 1) * length : count}); });
 }
 
 }  // namespace lowlux::gloaming::align

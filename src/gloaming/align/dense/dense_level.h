@@ -8,7 +8,6 @@
 #include "base/function_ref.h"
 #include "base/owned_plane.h"
 #include "gloaming/align/types/cow_array.h"
-#include "threadpool/thread_pool.h"
 
 namespace lowlux::gloaming::align {
 
@@ -55,15 +54,13 @@ struct ReferenceLevel {
 };
 
 // The image is at least a patch in size.
-ReferenceLevel prepareReferenceLevel(MemoryManager* memory, ThreadPool* pool, OwnedPlane<u8> image,
-                                     int stride);
+ReferenceLevel prepareReferenceLevel(MemoryManager* memory, OwnedPlane<u8> image, int stride);
 
 // Column and row of the patches that are searched, in reading order.
 using ActivePatches = CowArray<Point<int>>;
 
-// Calls `band` on runs of entries. The search depends on the cut, so that is the same with any
-// pool.
-void forPatchBands(ThreadPool* pool, int count, FunctionRef<void(Range)> band);
+// Calls `band` on runs of entries. The search depends on the cut, so that is always the same.
+void forPatchBands(int count, FunctionRef<void(Range)> band);
 
 // One frame on one level.
 struct FlowLevel {
@@ -76,12 +73,11 @@ struct FlowLevel {
 // Finds the active patches in the frame, in a pass forward from the pixels' flow and one backward.
 // In each, a patch takes over a better flow from two neighbours and then descends `iterations`
 // steps at most.
-void PatchInverseSearch(ThreadPool* pool, const FlowLevel& level, const ActivePatches& active,
-                        int iterations);
+void PatchInverseSearch(const FlowLevel& level, const ActivePatches& active, int iterations);
 
 // Each pixel of an active cell takes the mean flow of the patches over it, weighted by how well
 // they match there.
-void Densify(ThreadPool* pool, const FlowLevel& level, const ActivePatches& active);
+void Densify(const FlowLevel& level, const ActivePatches& active);
 void DensifyCells(const FlowLevel& level, const ActivePatches& active, Range entries);
 
 // 2^shift / i, truncated; for 0 and 1, 2^shift - 1.

@@ -100,8 +100,8 @@ void DensifyCells(const FlowLevel& level, const ActivePatches& active, Range ent
   for (int entry = entries.begin; entry < entries.end; ++entry) densifyCell(level, active[entry]);
 }
 
-void Densify(ThreadPool* pool, const FlowLevel& level, const ActivePatches& active) {
-  forPatchBands(pool, active.size(), [&](Range band) { DensifyCells(level, active, band); });
+void Densify(const FlowLevel& level, const ActivePatches& active) {
+  forPatchBands(active.size(), [&](Range band) { DensifyCells(level, active, band); });
 }
 
 }  // namespace lowlux::gloaming::align

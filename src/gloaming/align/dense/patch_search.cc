@@ -143,10 +143,9 @@ void SearchPatchesBackward(const FlowLevel& level, const ActivePatches& active, 
 
 }  // namespace
 
-void PatchInverseSearch(ThreadPool* pool, const FlowLevel& level, const ActivePatches& active,
-                        int iterations) {
+void PatchInverseSearch(const FlowLevel& level, const ActivePatches& active, int iterations) {
   for (const auto pass : {SearchPatchesForward, SearchPatchesBackward}) {
-    forPatchBands(pool, active.size(), [&](Range band) { pass(level, active, band, iterations); });
+    forPatchBands(active.size(), [&](Range band) { pass(level, active, band, iterations); });
   }
 }
 

@@ -108,9 +108,9 @@ void MarkFaceRegion(Plane<u8> mask, const Rect& face) {
       region, [](u8 value) { return value & kFaceValue; }, region);
 }
 
-MaskCellSummary SummariseMaskCells(ThreadPool* pool, ConstPlane<u8> mask) {
+MaskCellSummary SummariseMaskCells(ConstPlane<u8> mask) {
   MaskCellSummary summary;
-  runRowBands(pool, kFineSide * kFineSide, kParts, [&](int, Range cells) {
+  runRowBands(kFineSide * kFineSide, kParts, [&](int, Range cells) {
     for (int cell = cells.begin; cell < cells.end; ++cell) summariseCell(mask, cell, summary.fine);
   });
   summary.middle = rolledUp(summary.fine);

@@ -13,6 +13,6 @@ Rect FaceRegionGrow(Rect face, ConstPlane<u8> mask, OrientationCode orientation)
 // Inside the rectangle, kMaskedValue becomes kFaceValue.
 void MarkFaceRegion(Plane<u8> mask, const Rect& face);
 
-MaskCellSummary SummariseMaskCells(ThreadPool* pool, ConstPlane<u8> mask);
+MaskCellSummary SummariseMaskCells(ConstPlane<u8> mask);
 
 }  // namespace lowlux::gloaming::align

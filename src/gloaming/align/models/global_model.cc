@@ -60,8 +60,8 @@ void FitRegionHomographies(Region& region) {
 }
 
 // Gives every region without a label a rough model: its own, or that of all regions' inliers.
-bool fitRoughModels(ThreadPool* pool, Regions& regions) {
-  runBands(pool, kRegions, [&](int i) {
+bool fitRoughModels(Regions& regions) {
+  runParts(kRegions, [&](int i) {
     FilterRegionInliers(regions.all[i]);
     FitRegionHomographies(regions.all[i]);
   });
@@ -114,8 +114,8 @@ bool fitSceneByMask(ConstPlane<u8> mask, Size image, PointPairs& pairs, GlobalMo
   return true;
 }
 
-void FitRegionModels(ThreadPool* pool, const Regions& regions, GlobalModels& models) {
-  runBands(pool, kRegions, [&](int i) {
+void FitRegionModels(const Regions& regions, GlobalModels& models) {
+  runParts(kRegions, [&](int i) {
     const Region& region = regions.all[i];
     if (region.label == Label::kNone) {
       const auto own = ifPlausible(FitHomographyRansac(region.pairs, kFinalThreshold));
@@ -128,8 +128,8 @@ void FitRegionModels(ThreadPool* pool, const Regions& regions, GlobalModels& mod
 
 }  // namespace
 
-Result EstimateGlobalModel(ThreadPool* pool, PointPairs& pairs, const RegionLabels& scene,
-                           Size image, GlobalModels& models) {
+Result EstimateGlobalModel(PointPairs& pairs, const RegionLabels& scene, Size image,
+                           GlobalModels& models) {
   if (pairs.size() < kMinPairs) return kTooFewPairs;
   const auto affine = FitAffineRansac(pairs, kFinalThreshold);
   if (!affine) return kNoGlobalModel;
@@ -144,7 +144,7 @@ Result EstimateGlobalModel(ThreadPool* pool, PointPairs& pairs, const RegionLabe
 
   Regions regions(image, scene);
   regions.add(considered);
-  if (!fitRoughModels(pool, regions)) return kNoLocalModels;
+  if (!fitRoughModels(regions)) return kNoLocalModels;
   pairs = filtered(pairs, [&](const PointPair& pair) { return isConsistent(regions, pair); });
 
   if (scene.mask.empty()) {
@@ -154,7 +154,7 @@ Result EstimateGlobalModel(ThreadPool* pool, PointPairs& pairs, const RegionLabe
     return kNoLocalModels;
   }
   regions.add(pairs);
-  FitRegionModels(pool, regions, models);
+  FitRegionModels(regions, models);
   return kOk;
 }
 

@@ -6,7 +6,6 @@
 #include "base/result.h"
 #include "gloaming/align/models/estimators.h"
 #include "gloaming/align/types/scene_labels.h"
-#include "threadpool/thread_pool.h"
 
 namespace lowlux::gloaming::align {
 
@@ -32,8 +31,7 @@ struct GlobalModels {
 
 // Also drops from `pairs` those that no region's model explains. kTooFewPairs and kNoGlobalModel
 // write nothing; after kNoLocalModels only `models.global` counts, and is affine.
-[[nodiscard]] Result EstimateGlobalModel(ThreadPool* pool, PointPairs& pairs,
-                                         const RegionLabels& scene, Size image,
+[[nodiscard]] Result EstimateGlobalModel(PointPairs& pairs, const RegionLabels& scene, Size image,
                                          GlobalModels& models);
 
 }  // namespace lowlux::gloaming::align

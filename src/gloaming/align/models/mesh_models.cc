@@ -118,13 +118,13 @@ std::vector<Model> SmoothCellModels(std::span<const FittedModel> cells, int side
   return smoothed;
 }
 
-Result EstimateMeshModels(const PointSetList& settings, ThreadPool* pool, const SceneLabels& scene,
-                          PointPairs pairs, Size image, MeshModels& models) {
+Result EstimateMeshModels(const PointSetList& settings, const SceneLabels& scene, PointPairs pairs,
+                          Size image, MeshModels& models) {
   const int side = settings.gridSide;
   assert(side == 3 || side == 6 || side == 12);
   GlobalModels coarse;
   const Result result =
-      EstimateGlobalModel(pool, pairs, {scene.mask, scene.summary.coarse.labels}, image, coarse);
+      EstimateGlobalModel(pairs, {scene.mask, scene.summary.coarse.labels}, image, coarse);
   if (result == kNoLocalModels && CheckModelSanity(coarse.global)) {
     models = uniformMesh(coarse.global.as<float>(), side);
     return kOk;
@@ -143,10 +143,10 @@ Result EstimateMeshModels(const PointSetList& settings, ThreadPool* pool, const 
   return kOk;
 }
 
-Result EstimateFrameModels(const PointSetList& settings, ThreadPool* pool, const SceneLabels& scene,
+Result EstimateFrameModels(const PointSetList& settings, const SceneLabels& scene,
                            const PointPairs& pairs, Size image, MeshModels& models) {
   if (settings.meshLevel >= 0) {
-    return EstimateMeshModels(settings, pool, scene, pairs, image, models);
+    return EstimateMeshModels(settings, scene, pairs, image, models);
   }
   models = {};
   return FitSingleModel(settings, pairs, models.global);

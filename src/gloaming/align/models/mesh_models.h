@@ -36,13 +36,11 @@ struct MeshModels {
 // The mesh of the settings' grid side: 3, 6 or 12. Where the pairs bear no local models, all are
 // the global affine one; where not even that, the result is kTooFewPairs or kNoGlobalModel, and all
 // are the identity.
-[[nodiscard]] Result EstimateMeshModels(const PointSetList& settings, ThreadPool* pool,
-                                        const SceneLabels& scene, PointPairs pairs, Size image,
-                                        MeshModels& models);
+[[nodiscard]] Result EstimateMeshModels(const PointSetList& settings, const SceneLabels& scene,
+                                        PointPairs pairs, Size image, MeshModels& models);
 // The same, or only a global model when the settings ask for no mesh.
-[[nodiscard]] Result EstimateFrameModels(const PointSetList& settings, ThreadPool* pool,
-                                         const SceneLabels& scene, const PointPairs& pairs,
-                                         Size image, MeshModels& models);
+[[nodiscard]] Result EstimateFrameModels(const PointSetList& settings, const SceneLabels& scene,
+                                         const PointPairs& pairs, Size image, MeshModels& models);
 
 // Refits the cells that hold more than five pairs. With `labels`, labelled cells stay and those
 // with fewer pairs take the global model.

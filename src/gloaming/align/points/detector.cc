@@ -96,7 +96,7 @@ int ChooseFastThreshold(ConstPlane<u8> image) {
 Detection DetectAndSelectCorners(const DetectorParams& params, ConstPlane<u8> image, int threshold,
                                  Selection selection) {
   if (image.empty() || params.levelCount > 1) return {};
-  const Keypoints corners = DetectFast(threshold, true, params.pool, image);
+  const Keypoints corners = DetectFast(threshold, true, image);
   const GrayMatrix padded = copyWithMargin(params.memory, image, kHarrisReach, Border::kMirror);
   return selection == Selection::kSpread
              ? selectSpread(params, padded.plane(), corners)

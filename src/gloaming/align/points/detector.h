@@ -6,7 +6,6 @@
 #include "base/memory/memory_manager.h"
 #include "base/plane.h"
 #include "gloaming/align/points/keypoint.h"
-#include "threadpool/thread_pool.h"
 
 namespace lowlux::gloaming::align {
 
@@ -17,7 +16,6 @@ enum class Selection {
 
 struct DetectorParams {
   MemoryManager* memory = nullptr;
-  ThreadPool* pool = nullptr;
   int maxFeatures = 250;
   int levelCount = 1;                 // with more, nothing is detected
   int edgeThreshold = 31;             // pixels along the edge that kSpread leaves out
@@ -25,9 +23,9 @@ struct DetectorParams {
   std::optional<Rect> faceRect = {};  // in the mask's pixels
 };
 
-inline DetectorParams DetectorParamsInit(MemoryManager* memory, ThreadPool* pool, int maxFeatures,
-                                         int levelCount = 1, int edgeThreshold = 31) {
-  return {memory, pool, maxFeatures, levelCount, edgeThreshold};
+inline DetectorParams DetectorParamsInit(MemoryManager* memory, int maxFeatures, int levelCount = 1,
+                                         int edgeThreshold = 31) {
+  return {memory, maxFeatures, levelCount, edgeThreshold};
 }
 
 struct Detection {

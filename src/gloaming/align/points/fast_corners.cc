@@ -115,10 +115,10 @@ Keypoints FastRows(int threshold, bool suppress, ConstPlane<u8> image, Range row
   return corners;
 }
 
-Keypoints DetectFast(int threshold, bool suppress, ThreadPool* pool, ConstPlane<u8> image) {
+Keypoints DetectFast(int threshold, bool suppress, ConstPlane<u8> image) {
   if (image.empty()) return {};
   std::array<Keypoints, kParts> bands;
-  runRowBands(pool, image.height, kParts, [&](int band, Range rows) {
+  runRowBands(image.height, kParts, [&](int band, Range rows) {
     bands[band] = FastRows(threshold, suppress, image, rows);
   });
   Keypoints corners;

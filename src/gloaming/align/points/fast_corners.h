@@ -4,7 +4,6 @@
 
 #include "base/plane.h"
 #include "gloaming/align/points/keypoint.h"
-#include "threadpool/thread_pool.h"
 
 namespace lowlux::gloaming::align {
 
@@ -14,7 +13,7 @@ int FastScore(ConstPlane<u8> image, int x, int y);
 // The corners in reading order. With `suppress`, only those whose score, which is then their
 // response, is above that of the eight pixels around them. Neighbours that tie both go, so a drawn
 // picture of flat areas without any noise may have no corners at all.
-Keypoints DetectFast(int threshold, bool suppress, ThreadPool* pool, ConstPlane<u8> image);
+Keypoints DetectFast(int threshold, bool suppress, ConstPlane<u8> image);
 // The same for the corners in some of the rows.
 Keypoints FastRows(int threshold, bool suppress, ConstPlane<u8> image, Range rows);
 

@@ -18,54 +18,51 @@ Point<float> cropOffsetOf(const FeatureTracker& tracker) {
           static_cast<float>(tracker.lk.window.height)};
 }
 
-const GrayMatrix& atTrackingScale(const FeatureTracker& tracker, ThreadPool* pool,
-                                  TrackedImage& frame) {
+const GrayMatrix& atTrackingScale(const FeatureTracker& tracker, TrackedImage& frame) {
   if (tracker.trackingScale == 1) return frame.luma;
-  if (frame.quarter.empty()) frame.quarter = QuarterDown(tracker.memory, pool, frame.luma.plane());
+  if (frame.quarter.empty()) frame.quarter = QuarterDown(tracker.memory, frame.luma.plane());
   return frame.quarter;
 }
 
-LkImages imagesOf(const FeatureTracker& tracker, ThreadPool* pool, TrackedImage& frame) {
+LkImages imagesOf(const FeatureTracker& tracker, TrackedImage& frame) {
   const Size window = tracker.lk.window;
-  return {cropped(atTrackingScale(tracker, pool, frame), window),
+  return {cropped(atTrackingScale(tracker, frame), window),
           tracker.trackingScale == 1 ? GrayMatrix() : cropped(frame.luma, window)};
 }
 
-void PrepareReferenceData(FeatureTracker& tracker, ThreadPool* pool, const LkImages& images) {
+void PrepareReferenceData(FeatureTracker& tracker, const LkImages& images) {
   const Size size = images.image.size();
   if (size.width < 2 || size.height < 2) tracker.points.Clear();
   std::vector<Point<float>> inCrop;
   for (const Point<float> point : tracker.points) inCrop.push_back(point - cropOffsetOf(tracker));
-  tracker.reference = LkPrepareReference(tracker.memory, pool, images, inCrop, tracker.lk);
+  tracker.reference = LkPrepareReference(tracker.memory, images, inCrop, tracker.lk);
 }
 
 }  // namespace
 
-Result DetectKeypoints(FeatureTracker& tracker, ThreadPool* pool, TrackedImage& reference,
-                       Selection selection) {
+Result DetectKeypoints(FeatureTracker& tracker, TrackedImage& reference, Selection selection) {
   if (reference.luma.empty()) return kInvalidArgument;
   tracker.ready = false;
   if (tracker.trackingScale != 1 && tracker.trackingScale != 4) return kUnsupportedScale;
 
-  DetectorParams params = DetectorParamsInit(tracker.memory, pool, tracker.maxPoints);
+  DetectorParams params = DetectorParamsInit(tracker.memory, tracker.maxPoints);
   params.mask = tracker.sceneMask;
   params.faceRect = tracker.faceRect;
   const Detection detection =
-      DetectReferenceCorners(params, atTrackingScale(tracker, pool, reference).plane(), selection);
+      DetectReferenceCorners(params, atTrackingScale(tracker, reference).plane(), selection);
   tracker.tooFew = detection.tooFew;
   tracker.points.Clear();
   for (const Keypoint& keypoint : detection.keypoints) tracker.points.Append(keypoint.position());
-  PrepareReferenceData(tracker, pool, imagesOf(tracker, pool, reference));
+  PrepareReferenceData(tracker, imagesOf(tracker, reference));
   tracker.ready = true;
   return kOk;
 }
 
-Result LkTrackPoints(const FeatureTracker& tracker, ThreadPool* pool, TrackedImage& frame,
-                     Tracks& tracks) {
+Result LkTrackPoints(const FeatureTracker& tracker, TrackedImage& frame, Tracks& tracks) {
   if (!tracker.ready) return kOk;
   CowArray<TrackedPoint> tracked;
-  const Result result = LkTrackPyramid(tracker.memory, pool, imagesOf(tracker, pool, frame),
-                                       tracker.reference, tracker.lk, tracked);
+  const Result result = LkTrackPyramid(tracker.memory, imagesOf(tracker, frame), tracker.reference,
+                                       tracker.lk, tracked);
   if (result != kOk) return result;
   tracks = {};
   for (int i = 0; i < tracked.size(); ++i) {
@@ -75,9 +72,9 @@ Result LkTrackPoints(const FeatureTracker& tracker, ThreadPool* pool, TrackedIma
   return kOk;
 }
 
-PointPairs trackPairs(const FeatureTracker& tracker, ThreadPool* pool, TrackedImage& frame) {
+PointPairs trackPairs(const FeatureTracker& tracker, TrackedImage& frame) {
   Tracks tracks;
-  if (LkTrackPoints(tracker, pool, frame, tracks) != kOk) return {};
+  if (LkTrackPoints(tracker, frame, tracks) != kOk) return {};
   PointPairs pairs;
   for (const PointMatch& match : tracks.matches) {
     pairs.Append({tracker.points[match.trainIndex] * tracker.trackingScale,
@@ -86,10 +83,9 @@ PointPairs trackPairs(const FeatureTracker& tracker, ThreadPool* pool, TrackedIm
   return pairs;
 }
 
-FrameMotion TrackFrameToReference(const FeatureTracker& tracker, ThreadPool* pool,
-                                  TrackedImage& frame) {
+FrameMotion TrackFrameToReference(const FeatureTracker& tracker, TrackedImage& frame) {
   const PointSetList settings;
-  const PointPairs pairs = trackPairs(tracker, pool, frame);
+  const PointPairs pairs = trackPairs(tracker, frame);
   const Size size = frame.luma.size();
   FrameMotion motion;
   if (!tracker.sceneMask.empty()) {

@@ -55,15 +55,15 @@ struct Tracks {
 
 // Chooses the points and prepares their windows; there may be none. kInvalidArgument for an empty
 // reference, kUnsupportedScale.
-[[nodiscard]] Result DetectKeypoints(FeatureTracker& tracker, ThreadPool* pool,
-                                     TrackedImage& reference, Selection selection);
+[[nodiscard]] Result DetectKeypoints(FeatureTracker& tracker, TrackedImage& reference,
+                                     Selection selection);
 
 // kInvalidArgument when the tracker has no points. One that is not ready leaves `tracks` alone.
-[[nodiscard]] Result LkTrackPoints(const FeatureTracker& tracker, ThreadPool* pool,
-                                   TrackedImage& frame, Tracks& tracks);
+[[nodiscard]] Result LkTrackPoints(const FeatureTracker& tracker, TrackedImage& frame,
+                                   Tracks& tracks);
 
 // The points that are found in the frame, both ends at full size.
-PointPairs trackPairs(const FeatureTracker& tracker, ThreadPool* pool, TrackedImage& frame);
+PointPairs trackPairs(const FeatureTracker& tracker, TrackedImage& frame);
 
 // A model stays the identity when too few points are found for it.
 struct FrameMotion {
@@ -72,7 +72,6 @@ struct FrameMotion {
   Result status = kOk;  // kImplausibleMotion when either fit fails
 };
 
-FrameMotion TrackFrameToReference(const FeatureTracker& tracker, ThreadPool* pool,
-                                  TrackedImage& frame);
+FrameMotion TrackFrameToReference(const FeatureTracker& tracker, TrackedImage& frame);
 
 }  // namespace lowlux::gloaming::align

@@ -119,8 +119,8 @@ GrayMatrix withMarginOf(MemoryManager* memory, const GrayMatrix& image, Size mar
 
 }  // namespace
 
-AlignMatrixArray LkBuildPyramid(MemoryManager* memory, ThreadPool* pool, const GrayMatrix& image,
-                                Size window, int maxLevel, Border border, bool reuse) {
+AlignMatrixArray LkBuildPyramid(MemoryManager* memory, const GrayMatrix& image, Size window,
+                                int maxLevel, Border border, bool reuse) {
   AlignMatrixArray pyramid;
   pyramid.Append(reuse ? withMarginOf(memory, image, window, border)
                        : copyWithMargin(memory, image.plane(), window, border));
@@ -129,25 +129,25 @@ AlignMatrixArray LkBuildPyramid(MemoryManager* memory, ThreadPool* pool, const G
     const Size size = finer.size().halved();
     if (size.width <= window.width || size.height <= window.height) break;
     const AlignMatrix<u8> coarser = createWithMargin(memory, size, window);
-    HalfDown(pool, finer, coarser.plane());
+    HalfDown(finer, coarser.plane());
     fillMargin(coarser, border);
     pyramid.Append(coarser.readOnly());
   }
   return pyramid;
 }
 
-LkReference LkPrepareReference(MemoryManager* memory, ThreadPool* pool, const LkImages& images,
+LkReference LkPrepareReference(MemoryManager* memory, const LkImages& images,
                                std::span<const Point<float>> points, const LkSettings& settings) {
   const Size window = settings.window;
   const auto patchesOf = [&](const GrayMatrix& image, auto convert) {
     std::vector<Point<float>> converted(points.size());
     std::ranges::transform(points, converted.begin(), convert);
-    return PrecomputeReferencePatches(memory, pool, image.plane(), std::move(converted), window);
+    return PrecomputeReferencePatches(memory, image.plane(), std::move(converted), window);
   };
   LkReference reference;
   if (points.empty()) return reference;
   float scale = 1;
-  for (const auto& level : LkBuildPyramid(memory, pool, images.image, window, settings.maxLevel)) {
+  for (const auto& level : LkBuildPyramid(memory, images.image, window, settings.maxLevel)) {
     reference.levels.push_back(patchesOf(level, [&](Point<float> point) { return point * scale; }));
     scale /= 2;
   }
@@ -167,20 +167,18 @@ void LkSolvePoint(ConstPlane<u8> image, const LevelPatches& patches, const LkSet
   }
 }
 
-Result LkTrackPyramid(MemoryManager* memory, ThreadPool* pool, const LkImages& frame,
-                      const LkReference& reference, const LkSettings& settings,
-                      CowArray<TrackedPoint>& tracked) {
+Result LkTrackPyramid(MemoryManager* memory, const LkImages& frame, const LkReference& reference,
+                      const LkSettings& settings, CowArray<TrackedPoint>& tracked) {
   const Size window = settings.window;
   if (window.width < 2 || window.height < 2 || reference.levels.empty()) return kInvalidArgument;
-  const AlignMatrixArray pyramid =
-      LkBuildPyramid(memory, pool, frame.image, window, settings.maxLevel);
+  const AlignMatrixArray pyramid = LkBuildPyramid(memory, frame.image, window, settings.maxLevel);
   assert(pyramid.size() == std::ssize(reference.levels));
   const GrayMatrix fullSize = withMarginOf(memory, frame.fullSize, window);
 
   const LevelPatches& finest = reference.levels.front();
   tracked = CowArray<TrackedPoint>::CreateWithSize(static_cast<int>(finest.points.size()));
   const std::span<TrackedPoint> all = tracked.edit();
-  runRowBands(pool, tracked.size(), kPointBands, [&](int, Range points) {
+  runRowBands(tracked.size(), kPointBands, [&](int, Range points) {
     trackThroughLevels(pyramid, reference, settings, points, all);
     if (!fullSize.empty()) {
       for (TrackedPoint& point : all.subspan(points.begin, points.size())) {

@@ -38,12 +38,11 @@ struct LkReference {
 
 // The image and up to `maxLevel` halvings that are larger than the window, each with a margin of
 // the window's size. With `reuse`, an image that has that margin is not copied.
-AlignMatrixArray LkBuildPyramid(MemoryManager* memory, ThreadPool* pool, const GrayMatrix& image,
-                                Size window, int maxLevel, Border border = Border::kMirror,
-                                bool reuse = true);
+AlignMatrixArray LkBuildPyramid(MemoryManager* memory, const GrayMatrix& image, Size window,
+                                int maxLevel, Border border = Border::kMirror, bool reuse = true);
 
 // `points` are in the pixels of `images.image`.
-LkReference LkPrepareReference(MemoryManager* memory, ThreadPool* pool, const LkImages& images,
+LkReference LkPrepareReference(MemoryManager* memory, const LkImages& images,
                                std::span<const Point<float>> points, const LkSettings& settings);
 
 // Moves the estimates of some points to where their windows match `image` best. Where `isDecisive`,
@@ -53,7 +52,7 @@ void LkSolvePoint(ConstPlane<u8> image, const LevelPatches& patches, const LkSet
 
 // The positions are in the pixels of `fullSize`, if there is one. The images have the sizes of the
 // reference's. kInvalidArgument for no points or a window below 2 x 2.
-[[nodiscard]] Result LkTrackPyramid(MemoryManager* memory, ThreadPool* pool, const LkImages& frame,
+[[nodiscard]] Result LkTrackPyramid(MemoryManager* memory, const LkImages& frame,
                                     const LkReference& reference, const LkSettings& settings,
                                     CowArray<TrackedPoint>& tracked);
 

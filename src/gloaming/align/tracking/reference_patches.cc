@@ -110,9 +110,8 @@ void ReferencePatchTask(ConstPlane<u8> image, Range points, LevelPatches& patche
 
 }  // namespace
 
-LevelPatches PrecomputeReferencePatches(MemoryManager* memory, ThreadPool* pool,
-                                        ConstPlane<u8> image, std::vector<Point<float>> points,
-                                        Size window) {
+LevelPatches PrecomputeReferencePatches(MemoryManager* memory, ConstPlane<u8> image,
+                                        std::vector<Point<float>> points, Size window) {
   assert(image.width >= 2 && image.height >= 2);
   const WindowLayout layout{window};
   const int count = static_cast<int>(points.size());
@@ -120,8 +119,7 @@ LevelPatches PrecomputeReferencePatches(MemoryManager* memory, ThreadPool* pool,
   const Size size{layout.length(), count};
   LevelPatches patches{layout,         std::move(points), {memory, size},
                        {memory, size}, {memory, size},    std::vector<PatchTensor>(count)};
-  runRowBands(pool, count, kParts,
-              [&](int, Range band) { ReferencePatchTask(image, band, patches); });
+  runRowBands(count, kParts, [&](int, Range band) { ReferencePatchTask(image, band, patches); });
   return patches;
 }
 

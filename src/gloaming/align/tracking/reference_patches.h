@@ -5,7 +5,6 @@
 
 #include "base/owned_plane.h"
 #include "gloaming/align/tracking/window.h"
-#include "threadpool/thread_pool.h"
 
 namespace lowlux::gloaming::align {
 
@@ -33,8 +32,7 @@ struct LevelPatches {
 };
 
 // `image` is at least 2 x 2 and has a margin of the window's size.
-LevelPatches PrecomputeReferencePatches(MemoryManager* memory, ThreadPool* pool,
-                                        ConstPlane<u8> image, std::vector<Point<float>> points,
-                                        Size window);
+LevelPatches PrecomputeReferencePatches(MemoryManager* memory, ConstPlane<u8> image,
+                                        std::vector<Point<float>> points, Size window);
 
 }  // namespace lowlux::gloaming::align

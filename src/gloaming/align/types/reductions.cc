@@ -13,12 +13,11 @@ void halveRows(ConstPlane<u8> src, Plane<u8> dst, Range rows, Border border) {
   pyramidReduceRows(src, dst, rows, {border});
 }
 
-void reduceInBands(ThreadPool* pool, ConstPlane<u8> src, Plane<u8> dst,
+void reduceInBands(ConstPlane<u8> src, Plane<u8> dst,
                    void (*reduceRows)(ConstPlane<u8>, Plane<u8>, Range)) {
   if (src.empty() || dst.empty()) return;
-  constexpr int kBands = 8;
-  runRowBands(partsFor(src.size()) > 1 ? pool : nullptr, dst.height, kBands,
-              [&](int, Range rows) { reduceRows(src, dst, rows); });
+  const int bands = partsFor(src.size()) > 1 ? 8 : 1;
+  runRowBands(dst.height, bands, [&](int, Range rows) { reduceRows(src, dst, rows); });
 }
 
 }  // namespace
@@ -27,13 +26,11 @@ void HalfDownRows(ConstPlane<u8> src, Plane<u8> dst, Range rows) {
   halveRows(src, dst, rows, Border::kMirror);
 }
 
-void HalfDown(ThreadPool* pool, ConstPlane<u8> src, Plane<u8> dst) {
-  reduceInBands(pool, src, dst, HalfDownRows);
-}
+void HalfDown(ConstPlane<u8> src, Plane<u8> dst) { reduceInBands(src, dst, HalfDownRows); }
 
-Result HalfDownChecked(ThreadPool* pool, ConstPlane<u8> src, Plane<u8> dst) {
+Result HalfDownChecked(ConstPlane<u8> src, Plane<u8> dst) {
   if (src.empty() || dst.size() != src.size().halved()) return kInvalidArgument;
-  HalfDown(pool, src, dst);
+  HalfDown(src, dst);
   return kOk;
 }
 
@@ -41,17 +38,17 @@ void HalfDownReplicateRows(ConstPlane<u8> src, Plane<u8> dst, Range rows) {
   halveRows(src, dst, rows, Border::kRepeat);
 }
 
-void HalfDownReplicate(ThreadPool* pool, ConstPlane<u8> src, Plane<u8> dst) {
-  reduceInBands(pool, src, dst, HalfDownReplicateRows);
+void HalfDownReplicate(ConstPlane<u8> src, Plane<u8> dst) {
+  reduceInBands(src, dst, HalfDownReplicateRows);
 }
 
 void QuarterDownRows(ConstPlane<u8> src, Plane<u8> dst, Range rows) {
   binomialRows<5, 4>(src, dst, rows, kMirroredBorders);
 }
 
-GrayMatrix QuarterDown(MemoryManager* memory, ThreadPool* pool, ConstPlane<u8> src) {
+GrayMatrix QuarterDown(MemoryManager* memory, ConstPlane<u8> src) {
   const auto quarter = AlignMatrixCreate<u8>(memory, quartered(src.size()));
-  reduceInBands(pool, src, quarter.plane(), QuarterDownRows);
+  reduceInBands(src, quarter.plane(), QuarterDownRows);
   return quarter.readOnly();
 }
 

@@ -6,7 +6,6 @@
 
 #include "base/result.h"
 #include "gloaming/align/types/align_matrix.h"
-#include "threadpool/thread_pool.h"
 
 namespace lowlux::gloaming::align {
 
@@ -14,13 +13,13 @@ constexpr Size quartered(Size size) { return {(size.width + 3) / 4, (size.height
 
 // [1 2 1] x [1 2 1], edges mirrored.
 void HalfDownRows(ConstPlane<u8> src, Plane<u8> dst, Range rows);
-void HalfDown(ThreadPool* pool, ConstPlane<u8> src, Plane<u8> dst);
+void HalfDown(ConstPlane<u8> src, Plane<u8> dst);
 // kInvalidArgument unless `dst` has the size of `src`, halved and rounded up.
-[[nodiscard]] Result HalfDownChecked(ThreadPool* pool, ConstPlane<u8> src, Plane<u8> dst);
+[[nodiscard]] Result HalfDownChecked(ConstPlane<u8> src, Plane<u8> dst);
 
 // The same with edges repeated.
 void HalfDownReplicateRows(ConstPlane<u8> src, Plane<u8> dst, Range rows);
-void HalfDownReplicate(ThreadPool* pool, ConstPlane<u8> src, Plane<u8> dst);
+void HalfDownReplicate(ConstPlane<u8> src, Plane<u8> dst);
 
 // [1 4 6 4 1] down five rows, unscaled.
 inline void FiveRowSum(const std::array<const u8*, 5>& rows, u16* sums, int width) {
@@ -30,6 +29,6 @@ inline void FiveRowSum(const std::array<const u8*, 5>& rows, u16* sums, int widt
 
 // [1 4 6 4 1] x [1 4 6 4 1], edges mirrored, to the quartered size.
 void QuarterDownRows(ConstPlane<u8> src, Plane<u8> dst, Range rows);
-GrayMatrix QuarterDown(MemoryManager* memory, ThreadPool* pool, ConstPlane<u8> src);
+GrayMatrix QuarterDown(MemoryManager* memory, ConstPlane<u8> src);
 
 }  // namespace lowlux::gloaming::align

@@ -75,11 +75,10 @@ void ScoreFrameRange(MemoryManager* memory, GloamingFrameList frames, Range rang
   }
 }
 
-int AnalyzeInputFrames(MemoryManager* memory, ThreadPool* pool, GloamingFrameList frames,
-                       std::span<const bool> inUse, std::span<const bool> refFlags,
-                       std::span<int> scores) {
+int AnalyzeInputFrames(MemoryManager* memory, GloamingFrameList frames, std::span<const bool> inUse,
+                       std::span<const bool> refFlags, std::span<int> scores) {
   const int count = static_cast<int>(frames.size());
-  runBands(pool, count, [&](int i) { ScoreFrameRange(memory, frames, {i, i + 1}, scores); });
+  runParts(count, [&](int i) { ScoreFrameRange(memory, frames, {i, i + 1}, scores); });
   const auto candidates = std::ranges::count(refFlags.first(count), true) > 0 ? refFlags : inUse;
   int best = -1;
   for (int i = 0; i < count; ++i) {

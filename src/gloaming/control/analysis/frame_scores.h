@@ -4,7 +4,6 @@
 #include <span>
 
 #include "gloaming/control/burst.h"
-#include "threadpool/thread_pool.h"
 
 namespace lowlux::gloaming {
 
@@ -18,8 +17,7 @@ void ScoreFrameRange(MemoryManager* memory, GloamingFrameList frames, Range rang
 
 // Scores all frames and returns the first of the sharpest: among those flagged as references, or
 // with none flagged, among those in use.
-int AnalyzeInputFrames(MemoryManager* memory, ThreadPool* pool, GloamingFrameList frames,
-                       std::span<const bool> inUse, std::span<const bool> refFlags,
-                       std::span<int> scores);
+int AnalyzeInputFrames(MemoryManager* memory, GloamingFrameList frames, std::span<const bool> inUse,
+                       std::span<const bool> refFlags, std::span<int> scores);
 
 }  // namespace lowlux::gloaming

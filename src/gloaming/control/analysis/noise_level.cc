@@ -48,10 +48,10 @@ std::vector<ResidualHistogram> countResiduals(ConstPlane<u8> luma, ConstPlane<u8
 
 }  // namespace
 
-float MeasureNoiseResiduals(MemoryManager* memory, ThreadPool* pool, ConstPlane<u8> luma,
-                            Plane<u8> means, std::span<float> bandLevels, bool wide) {
+float MeasureNoiseResiduals(MemoryManager* memory, ConstPlane<u8> luma, Plane<u8> means,
+                            std::span<float> bandLevels, bool wide) {
   assert(!bandLevels.empty() && bandLevels.size() <= 256);
-  BoxMeanParallel8(memory, pool, luma, means, wide ? 5 : 3);
+  BoxMeanParallel8(memory, luma, means, wide ? 5 : 3);
   const auto histograms = countResiduals(luma, means, static_cast<int>(bandLevels.size()));
   float weightedLevels = 0;
   i64 allSamples = 0;
@@ -72,21 +72,20 @@ float MeasureNoiseResiduals(MemoryManager* memory, ThreadPool* pool, ConstPlane<
   return allSamples > 0 ? weightedLevels / static_cast<float>(allSamples) : 0;
 }
 
-float EstimateNoiseLevel(MemoryManager* memory, ThreadPool* pool, ConstPlane<u8> luma,
-                         std::span<float> bandLevels, bool wide) {
+float EstimateNoiseLevel(MemoryManager* memory, ConstPlane<u8> luma, std::span<float> bandLevels,
+                         bool wide) {
   const OwnedPlane<u8> means(memory, luma.size());
-  const float overall = MeasureNoiseResiduals(memory, pool, luma, means, bandLevels, wide);
+  const float overall = MeasureNoiseResiduals(memory, luma, means, bandLevels, wide);
   std::ranges::replace_if(
       bandLevels, [](float level) { return level < 0.0001; }, overall);
   return overall;
 }
 
-float noiseLevelFor(MemoryManager* memory, ThreadPool* pool, const ImageRecord& reference,
-                    int denoiseLevel) {
+float noiseLevelFor(MemoryManager* memory, const ImageRecord& reference, int denoiseLevel) {
   if (denoiseLevel >= 0) return kNoiseLevels[std::min(denoiseLevel, 10)];
   if (isP010(reference.u32Format)) return kNoiseLevels[kDefaultDenoiseLevel];
   std::array<float, kBrightnessBands> bandLevels;
-  return std::max(EstimateNoiseLevel(memory, pool, lumaOf(reference), bandLevels, false),
+  return std::max(EstimateNoiseLevel(memory, lumaOf(reference), bandLevels, false),
                   kLeastMeasuredLevel);
 }
 

@@ -4,23 +4,21 @@
 #include <span>
 
 #include "base/image.h"
-#include "threadpool/thread_pool.h"
 
 namespace lowlux::gloaming {
 
 // The mean squared difference between the pixels of flat areas and their box mean, of radius 3 or,
 // when `wide`, 5. Brightness is cut into as many bands as there are `bandLevels`; one with fewer
 // than 1000 such pixels gets 0 and does not count. `means` is scratch of the luma's size.
-float MeasureNoiseResiduals(MemoryManager* memory, ThreadPool* pool, ConstPlane<u8> luma,
-                            Plane<u8> means, std::span<float> bandLevels, bool wide);
+float MeasureNoiseResiduals(MemoryManager* memory, ConstPlane<u8> luma, Plane<u8> means,
+                            std::span<float> bandLevels, bool wide);
 
 // The same, but bands without a level get the overall one.
-float EstimateNoiseLevel(MemoryManager* memory, ThreadPool* pool, ConstPlane<u8> luma,
-                         std::span<float> bandLevels, bool wide);
+float EstimateNoiseLevel(MemoryManager* memory, ConstPlane<u8> luma, std::span<float> bandLevels,
+                         bool wide);
 
 // From a table by the denoise level. Below 0 an 8-bit frame is measured, and at least 15; a 10-bit
 // frame takes the default level.
-float noiseLevelFor(MemoryManager* memory, ThreadPool* pool, const ImageRecord& reference,
-                    int denoiseLevel);
+float noiseLevelFor(MemoryManager* memory, const ImageRecord& reference, int denoiseLevel);
 
 }  // namespace lowlux::gloaming

@@ -38,11 +38,11 @@ void MaskBlendRows(ConstPlane<T> first, ConstPlane<T> second, ConstPlane<u8> mas
 }
 
 template <typename T>
-void MaskBlend(ThreadPool* pool, const ImageRecord& first, const ImageRecord& second,
-               ConstPlane<u8> mask, const ImageRecord& output, BlendedPlanes planes) {
+void MaskBlend(const ImageRecord& first, const ImageRecord& second, ConstPlane<u8> mask,
+               const ImageRecord& output, BlendedPlanes planes) {
   const auto blendPlane = [&](int i) {
     const Plane<T> from = planeOf<T>(first, i);
-    forBands(pool, from.height, [&](Range rows) {
+    forBands({0, from.height}, [&](Range rows) {
       MaskBlendRows(from, planeOf<T>(second, i), mask, planeOf<T>(output, i), rows);
     });
   };

@@ -3,7 +3,6 @@
 #pragma once
 
 #include "base/image.h"
-#include "threadpool/thread_pool.h"
 
 namespace lowlux::gloaming {
 
@@ -13,8 +12,8 @@ struct BlendedPlanes {
 };
 
 template <typename T>
-void MaskBlend(ThreadPool* pool, const ImageRecord& first, const ImageRecord& second,
-               ConstPlane<u8> mask, const ImageRecord& output, BlendedPlanes planes);
+void MaskBlend(const ImageRecord& first, const ImageRecord& second, ConstPlane<u8> mask,
+               const ImageRecord& output, BlendedPlanes planes);
 inline constexpr auto& MaskBlend8 = MaskBlend<u8>;
 inline constexpr auto& MaskBlend10 = MaskBlend<u16>;
 

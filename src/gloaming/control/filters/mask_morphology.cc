@@ -6,9 +6,8 @@
 
 namespace lowlux::gloaming {
 
-void MaskMorphParallel8(MemoryManager* memory, ThreadPool* pool, ConstPlane<u8> src, Plane<u8> dst,
-                        int radius, Morphology kind) {
-  const LentPool lent(pool);
+void MaskMorphParallel8(MemoryManager* memory, ConstPlane<u8> src, Plane<u8> dst, int radius,
+                        Morphology kind) {
   const bool dilates = kind == Morphology::kDilation;
   const u8 leastSet = dilates ? 1 : 255;
   mapSamples(

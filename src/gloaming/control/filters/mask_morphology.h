@@ -4,18 +4,17 @@
 
 #include "base/memory/memory_manager.h"
 #include "base/plane.h"
-#include "threadpool/thread_pool.h"
 
 namespace lowlux::gloaming {
 
 enum class Morphology { kErosion, kDilation };
 
-void MaskMorphParallel8(MemoryManager* memory, ThreadPool* pool, ConstPlane<u8> src, Plane<u8> dst,
-                        int radius, Morphology kind);
+void MaskMorphParallel8(MemoryManager* memory, ConstPlane<u8> src, Plane<u8> dst, int radius,
+                        Morphology kind);
 
 template <int kRadius, Morphology kKind>
-void maskMorph(MemoryManager* memory, ThreadPool* pool, ConstPlane<u8> src, Plane<u8> dst) {
-  MaskMorphParallel8(memory, pool, src, dst, kRadius, kKind);
+void maskMorph(MemoryManager* memory, ConstPlane<u8> src, Plane<u8> dst) {
+  MaskMorphParallel8(memory, src, dst, kRadius, kKind);
 }
 
 inline constexpr auto MaskErode3Parallel8 = maskMorph<1, Morphology::kErosion>;

@@ -40,8 +40,8 @@ bool isChoice(int variant, int size) {
 }
 
 template <typename T>
-void filterLuma(MemoryManager* memory, ThreadPool* pool, GloamingFrameList frames,
-                const GloamingParams& params, ConstPlane<u8> guideMask) {
+void filterLuma(MemoryManager* memory, GloamingFrameList frames, const GloamingParams& params,
+                ConstPlane<u8> guideMask) {
   OwnedPlane<u8> keptDetail;
   if (sizeof(T) == 1 && !guideMask.empty() && params.prefilterBlendStrength > 0) {
     keptDetail = OwnedPlane<u8>(memory, guideMask.size());
@@ -53,48 +53,47 @@ void filterLuma(MemoryManager* memory, ThreadPool* pool, GloamingFrameList frame
   for (const ImageRecord& frame : frames) {
     const Plane<T> luma = planeOf<T>(frame, 0);
     if (params.prefilterSizeY == 3 && params.prefilterKind == kSquareMedian) {
-      Median3x3Parallel(memory, pool, luma, filtered);
+      Median3x3Parallel(memory, luma, filtered);
     } else {
-      crossMedianOfSize<T>(params.prefilterSizeY)(memory, pool, luma, filtered, 1);
+      crossMedianOfSize<T>(params.prefilterSizeY)(memory, luma, filtered, 1);
     }
     if (keptDetail.empty()) {
       copyPlane(filtered, luma);
     } else {
-      MaskBlend8(pool, work.record, frame, keptDetail, frame, {.luma = true});
+      MaskBlend8(work.record, frame, keptDetail, frame, {.luma = true});
     }
   }
 }
 
 template <typename T>
-void filterChroma(MemoryManager* memory, ThreadPool* pool, GloamingFrameList frames,
-                  const GloamingParams& params) {
+void filterChroma(MemoryManager* memory, GloamingFrameList frames, const GloamingParams& params) {
   const auto median = crossMedianOfSize<T>(params.prefilterSizeUV);
   for (const ImageRecord& frame : frames) {
     const Plane<T> pairs = planeOf<T>(frame, 1);
     if (!params.prefilterDownscaleUV) {
-      median(memory, pool, pairs, pairs, 2);
+      median(memory, pairs, pairs, 2);
       continue;
     }
     const Size quarter = quarterOf(sizeOf(frame));
     const OwnedPlane<T> halved(memory, {2 * quarter.width, quarter.height});
-    Filters<T>::halvePairs(pool, pairs, halved);
-    median(memory, pool, halved, halved, 2);
-    Filters<T>::doublePairs(pool, halved, pairs);
+    Filters<T>::halvePairs(pairs, halved);
+    median(memory, halved, halved, 2);
+    Filters<T>::doublePairs(halved, pairs);
   }
 }
 
 }  // namespace
 
-Result PrefilterFrames(MemoryManager* memory, ThreadPool* pool, GloamingFrameList frames,
+Result PrefilterFrames(MemoryManager* memory, GloamingFrameList frames,
                        const GloamingParams& params, ConstPlane<u8> guideMask) {
   const bool isDeep = isP010(frames.front().u32Format);
   if (params.prefilterSizeY > 1) {
     if (!isChoice(params.prefilterKind, params.prefilterSizeY)) return kInvalidArgument;
-    (isDeep ? filterLuma<u16> : filterLuma<u8>)(memory, pool, frames, params, guideMask);
+    (isDeep ? filterLuma<u16> : filterLuma<u8>)(memory, frames, params, guideMask);
   }
   if (params.prefilterSizeUV > 1) {
     if (!isChoice(params.prefilterDownscaleUV, params.prefilterSizeUV)) return kInvalidArgument;
-    (isDeep ? filterChroma<u16> : filterChroma<u8>)(memory, pool, frames, params);
+    (isDeep ? filterChroma<u16> : filterChroma<u8>)(memory, frames, params);
   }
   return kOk;
 }

@@ -2,7 +2,6 @@
 
 #include "gloaming/control/burst.h"
 #include "gloaming/control/params.h"
-#include "threadpool/thread_pool.h"
 
 namespace lowlux::gloaming {
 
@@ -10,8 +9,7 @@ namespace lowlux::gloaming {
 // `params` choose: first luma, then chroma. `guideMask`, unless empty, marks where 8-bit luma keeps
 // its detail. kInvalidArgument, before that stage changes anything, for a choice that does not
 // exist.
-[[nodiscard]] Result PrefilterFrames(MemoryManager* memory, ThreadPool* pool,
-                                     GloamingFrameList frames, const GloamingParams& params,
-                                     ConstPlane<u8> guideMask);
+[[nodiscard]] Result PrefilterFrames(MemoryManager* memory, GloamingFrameList frames,
+                                     const GloamingParams& params, ConstPlane<u8> guideMask);
 
 }  // namespace lowlux::gloaming

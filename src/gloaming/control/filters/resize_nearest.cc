@@ -6,8 +6,7 @@
 
 namespace lowlux::gloaming {
 
-void ResizeNearestParallel(MemoryManager* memory, ThreadPool* pool, ConstPlane<u8> src,
-                           Plane<u8> dst) {
+void ResizeNearestParallel(MemoryManager* memory, ConstPlane<u8> src, Plane<u8> dst) {
   constexpr int kBands = 8;
   if (src.empty() || dst.empty()) return fillPlane(dst, 0);
   const float xStep = static_cast<float>(src.width) / static_cast<float>(dst.width);
@@ -19,7 +18,7 @@ void ResizeNearestParallel(MemoryManager* memory, ThreadPool* pool, ConstPlane<u
     column = std::min(truncateTo<int>(position), src.width - 1);
     position += xStep;
   }
-  runRowBands(pool, dst.height, kBands, [&](int, Range rows) {
+  runRowBands(dst.height, kBands, [&](int, Range rows) {
     for (int y = rows.begin; y < rows.end; ++y) {
       const u8* source = src.clampedRow(truncateTo<int>(static_cast<float>(y) * yStep + 0.5f));
       mapRow(

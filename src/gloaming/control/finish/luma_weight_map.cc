@@ -25,16 +25,16 @@ void rampTowardsCorners(Plane<u8> weights, int quarters) {
 
 }  // namespace
 
-OwnedPlane<u8> makeLumaWeightMap(MemoryManager* memory, ThreadPool* pool,
-                                 const GloamingParams& params, const ImageRecord& image) {
+OwnedPlane<u8> makeLumaWeightMap(MemoryManager* memory, const GloamingParams& params,
+                                 const ImageRecord& image) {
   OwnedPlane<u8> weights(memory, quarterOf(sizeOf(image)), kNeutralWeight);
   if (params.cornerWeightRamp > 0) rampTowardsCorners(weights, params.cornerWeightRamp);
   if (params.darkRegionBoost > 0) {
     const OwnedPlane<u8> quarterLuma(memory, weights.size());
     if (isP010(image.u32Format)) {
-      Downscale4x4Parallel(pool, planeOf<u16>(image, 0), quarterLuma, 1);
+      Downscale4x4Parallel(planeOf<u16>(image, 0), quarterLuma, 1);
     } else {
-      Downscale4x4ParallelB(pool, lumaOf(image), quarterLuma, 1);
+      Downscale4x4ParallelB(lumaOf(image), quarterLuma, 1);
     }
     LumaWeightMapFinish(quarterLuma, weights, params.darkRegionBoost,
                         params.darkRegionThresholdStep);

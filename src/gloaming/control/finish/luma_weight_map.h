@@ -4,13 +4,12 @@
 #include "base/image.h"
 #include "base/owned_plane.h"
 #include "gloaming/control/params.h"
-#include "threadpool/thread_pool.h"
 
 namespace lowlux::gloaming {
 
 // With the corner ramp and the dark-region boost of `params`.
-OwnedPlane<u8> makeLumaWeightMap(MemoryManager* memory, ThreadPool* pool,
-                                 const GloamingParams& params, const ImageRecord& image);
+OwnedPlane<u8> makeLumaWeightMap(MemoryManager* memory, const GloamingParams& params,
+                                 const ImageRecord& image);
 
 // Raises the weights by `boost` quarters where luma is below 16 + 10 x `thresholdStep`, and by less
 // and less from there to 150.

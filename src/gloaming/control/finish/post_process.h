@@ -2,15 +2,13 @@
 
 #include "base/image.h"
 #include "gloaming/control/params.h"
-#include "threadpool/thread_pool.h"
 
 namespace lowlux::gloaming {
 
 // In place, as `params` choose: the learned filter (8 bits only), luma and chroma denoising, which
 // `guideMask` undoes in luma where it is set, and the last touch on luma. The mask may be empty,
 // and is used up. Refuses what GloamingPostProcess refuses.
-[[nodiscard]] Result postProcess(MemoryManager* memory, ThreadPool* pool,
-                                 const GloamingParams& params, Plane<u8> guideMask,
-                                 const ImageRecord& image);
+[[nodiscard]] Result postProcess(MemoryManager* memory, const GloamingParams& params,
+                                 Plane<u8> guideMask, const ImageRecord& image);
 
 }  // namespace lowlux::gloaming

@@ -13,32 +13,28 @@ constexpr int kBands = 8;
 
 }  // namespace
 
-void AbsDiffClampParallel8(ThreadPool* pool, ConstPlane<u8> a, ConstPlane<u8> b, Plane<u8> dst) {
+void AbsDiffClampParallel8(ConstPlane<u8> a, ConstPlane<u8> b, Plane<u8> dst) {
   const auto difference = [](u8 p, u8 q) {
     return std::min(absoluteDifference(p, q), u8{kLargestDifference});
   };
-  mapInBands(pool, dst, difference, a, b);
+  mapInBands(dst, difference, a, b);
 }
 
-void Max5x5Parallel8(MemoryManager* memory, ThreadPool* pool, ConstPlane<u8> src, Plane<u8> dst) {
-  const LentPool lent(pool);
+void Max5x5Parallel8(MemoryManager* memory, ConstPlane<u8> src, Plane<u8> dst) {
   maxFilterU8(memory, src, dst, 2);
 }
 
-void Max3x3PlaneParallel8(MemoryManager* memory, ThreadPool* pool, ConstPlane<u8> src,
-                          Plane<u8> dst) {
-  const LentPool lent(pool);
+void Max3x3PlaneParallel8(MemoryManager* memory, ConstPlane<u8> src, Plane<u8> dst) {
   maxFilterU8(memory, src, dst, 1);
   for (int y = 0; y < dst.height; ++y) {
     extendRow(dst.row(y) + 1, dst.width - 2, 1, 1, Border::kRepeat);
   }
 }
 
-void BoxSum6x6Down2Parallel8(MemoryManager* memory, ThreadPool* pool, ConstPlane<u8> src,
-                             Plane<u16> sums) {
+void BoxSum6x6Down2Parallel8(MemoryManager* memory, ConstPlane<u8> src, Plane<u16> sums) {
   assert(2 * sums.width <= src.width);
   constexpr int kBefore = 2;
-  runRowBands(pool, sums.height, kBands, [&](int, Range rows) {
+  runRowBands(sums.height, kBands, [&](int, Range rows) {
     const Buffer<u16> padded(memory, src.width + 2 * kBefore);
     u16* columns = padded.data() + kBefore;
     for (int y = rows.begin; y < rows.end; ++y) {
@@ -55,10 +51,9 @@ void BoxSum6x6Down2Parallel8(MemoryManager* memory, ThreadPool* pool, ConstPlane
   });
 }
 
-void BoxSum3x3Parallel8(MemoryManager* memory, ThreadPool* pool, ConstPlane<u8> src,
-                        Plane<u16> sums) {
+void BoxSum3x3Parallel8(MemoryManager* memory, ConstPlane<u8> src, Plane<u16> sums) {
   assert(src.size() == sums.size());
-  BoxSumPlaneParallel(memory, pool, src, sums, 1);
+  BoxSumPlaneParallel(memory, src, sums, 1);
 }
 
 }  // namespace lowlux::gloaming

@@ -10,45 +10,43 @@
 namespace lowlux::gloaming {
 namespace {
 
-Image smoothedQuarter(MemoryManager* memory, ThreadPool* pool, const ImageRecord& frame,
-                      const ImageRecord& scratch, const GhostPrefilter& prefilter) {
+Image smoothedQuarter(MemoryManager* memory, const ImageRecord& frame, const ImageRecord& scratch,
+                      const GhostPrefilter& prefilter) {
   Image quarter = makeImage(memory, quarterOf(sizeOf(frame)), kI444);
   const auto plane = [&](int p) { return planeOf(quarter.record, p); };
   if (isP010(frame.u32Format)) {
-    Downscale4x4Parallel(pool, planeOf<u16>(frame, 0), plane(0), 1);
-    Downscale2x2ChromaParallel(pool, planeOf<u16>(frame, 1), plane(1), plane(2));
+    Downscale4x4Parallel(planeOf<u16>(frame, 0), plane(0), 1);
+    Downscale2x2ChromaParallel(planeOf<u16>(frame, 1), plane(1), plane(2));
   } else {
-    Downscale4x4ParallelB(pool, lumaOf(frame), plane(0), 1);
-    Downscale2x2ChromaParallelB(pool, chromaOf(frame), plane(1), plane(2));
+    Downscale4x4ParallelB(lumaOf(frame), plane(0), 1);
+    Downscale2x2ChromaParallelB(chromaOf(frame), plane(1), plane(2));
   }
-  GhostPrefilterImage(memory, pool, quarter.record, scratch, prefilter);
+  GhostPrefilterImage(memory, quarter.record, scratch, prefilter);
   return quarter;
 }
 
-Result makeSmoothedHalf(MemoryManager* memory, ThreadPool* pool, const ImageRecord& frame,
-                        const ImageRecord& half, const ImageRecord& scratch,
-                        const GhostPrefilter& prefilter) {
+Result makeSmoothedHalf(MemoryManager* memory, const ImageRecord& frame, const ImageRecord& half,
+                        const ImageRecord& scratch, const GhostPrefilter& prefilter) {
   constexpr int kToI420 = 1;
-  if (const Result failure = PyramidReduceStep(memory, pool, frame, half, kToI420)) return failure;
-  GhostPrefilterImage(memory, pool, half, scratch, prefilter);
+  if (const Result failure = PyramidReduceStep(memory, frame, half, kToI420)) return failure;
+  GhostPrefilterImage(memory, half, scratch, prefilter);
   return kOk;
 }
 
 // A plane has the map's size or twice that. Uses up `warped` and `scratch`.
-void compare(MemoryManager* memory, ThreadPool* pool, const ImageRecord& warped,
-             const ImageRecord& reference, const ImageRecord& scratch, const LevelTables& tables,
-             Plane<u8> map) {
+void compare(MemoryManager* memory, const ImageRecord& warped, const ImageRecord& reference,
+             const ImageRecord& scratch, const LevelTables& tables, Plane<u8> map) {
   DifferenceSums sums;
   for (int p = 0; p < 3; ++p) {
     const Plane<u8> differences = planeOf(scratch, p), spread = planeOf(warped, p);
     sums[p] = OwnedPlane<u16>(memory, map.size());
-    AbsDiffClampParallel8(pool, planeOf(warped, p), planeOf(reference, p), differences);
+    AbsDiffClampParallel8(planeOf(warped, p), planeOf(reference, p), differences);
     if (differences.size() == map.size()) {
-      Max3x3PlaneParallel8(memory, pool, differences, spread);
-      BoxSum3x3Parallel8(memory, pool, spread, sums[p]);
+      Max3x3PlaneParallel8(memory, differences, spread);
+      BoxSum3x3Parallel8(memory, spread, sums[p]);
     } else {
-      Max5x5Parallel8(memory, pool, differences, spread);
-      BoxSum6x6Down2Parallel8(memory, pool, spread, sums[p]);
+      Max5x5Parallel8(memory, differences, spread);
+      BoxSum6x6Down2Parallel8(memory, spread, sums[p]);
     }
   }
   GhostMapCombine(sums, tables, map);
@@ -56,13 +54,12 @@ void compare(MemoryManager* memory, ThreadPool* pool, const ImageRecord& warped,
 
 }  // namespace
 
-Result GhostMapsPyramid(MemoryManager* memory, ThreadPool* pool, const Burst& burst,
-                        const MotionGridSet& grids, const GhostCriteria& criteria,
-                        std::span<const OwnedPlane<u8>> maps) {
+Result GhostMapsPyramid(MemoryManager* memory, const Burst& burst, const MotionGridSet& grids,
+                        const GhostCriteria& criteria, std::span<const OwnedPlane<u8>> maps) {
   const auto makeHalf = [&] { return makeImage(memory, burst.size().halved(), kI420); };
   const Image reference = makeHalf(), frame = makeHalf(), warped = makeHalf();
   const auto reduce = [&](int i, const Image& half) {
-    return makeSmoothedHalf(memory, pool, burst.frames[i], half.record, warped.record,
+    return makeSmoothedHalf(memory, burst.frames[i], half.record, warped.record,
                             criteria.prefilter);
   };
   if (const Result failure = reduce(burst.refIndex, reference)) return failure;
@@ -70,32 +67,30 @@ Result GhostMapsPyramid(MemoryManager* memory, ThreadPool* pool, const Burst& bu
     if (i == burst.refIndex) continue;
     if (const Result failure = reduce(i, frame)) return failure;
     WarpHalfByGrid(frame.record, grids.frames[i], warped.record, grids.step);
-    compare(memory, pool, warped.record, reference.record, frame.record, criteria.tables, maps[i]);
+    compare(memory, warped.record, reference.record, frame.record, criteria.tables, maps[i]);
   }
   return kOk;
 }
 
-void GhostMapsPerFrame(MemoryManager* memory, ThreadPool* pool,
-                       std::span<ThreadPool* const> framePools, const Burst& burst,
-                       const MotionGridSet& grids, const GhostCriteria& criteria,
-                       std::span<const OwnedPlane<u8>> maps) {
+void GhostMapsPerFrame(MemoryManager* memory, const Burst& burst, const MotionGridSet& grids,
+                       const GhostCriteria& criteria, std::span<const OwnedPlane<u8>> maps) {
   const Image reference =
-      smoothedQuarter(memory, pool, burst.reference(),
+      smoothedQuarter(memory, burst.reference(),
                       makeImage(memory, quarterOf(burst.size()), kI444).record, criteria.prefilter);
-  runBands(pool, burst.count(), [&](int i) {
+  runParts(burst.count(), [&](int i) {
     if (i == burst.refIndex) return;
-    GhostMapFrame(memory, framePools.empty() ? nullptr : framePools[i], burst.frames[i],
-                  grids.frames[i], grids.step, reference.record, criteria, maps[i]);
+    GhostMapFrame(memory, burst.frames[i], grids.frames[i], grids.step, reference.record, criteria,
+                  maps[i]);
   });
 }
 
-void GhostMapFrame(MemoryManager* memory, ThreadPool* pool, const ImageRecord& frame,
-                   const MotionGrid& grid, int gridStep, const ImageRecord& reference,
-                   const GhostCriteria& criteria, Plane<u8> map) {
+void GhostMapFrame(MemoryManager* memory, const ImageRecord& frame, const MotionGrid& grid,
+                   int gridStep, const ImageRecord& reference, const GhostCriteria& criteria,
+                   Plane<u8> map) {
   const Image warped = makeImage(memory, sizeOf(reference), kI444);
-  const Image quarter = smoothedQuarter(memory, pool, frame, warped.record, criteria.prefilter);
+  const Image quarter = smoothedQuarter(memory, frame, warped.record, criteria.prefilter);
   WarpQuarterByCells(quarter.record, grid, warped.record, gridStep);
-  compare(memory, pool, warped.record, reference, quarter.record, criteria.tables, map);
+  compare(memory, warped.record, reference, quarter.record, criteria.tables, map);
 }
 
 }  // namespace lowlux::gloaming

@@ -25,20 +25,18 @@ struct GhostCriteria {
 // Both fill one map for each frame but the reference.
 
 // At half size, frame after frame. kUnsupported for 10-bit frames.
-[[nodiscard]] Result GhostMapsPyramid(MemoryManager* memory, ThreadPool* pool, const Burst& burst,
+[[nodiscard]] Result GhostMapsPyramid(MemoryManager* memory, const Burst& burst,
                                       const MotionGridSet& grids, const GhostCriteria& criteria,
                                       std::span<const OwnedPlane<u8>> maps);
 
-// At quarter size, the frames side by side, each with its own of `framePools` if there are any. The
-// last three rows and columns of a map count as outside the frame.
-void GhostMapsPerFrame(MemoryManager* memory, ThreadPool* pool,
-                       std::span<ThreadPool* const> framePools, const Burst& burst,
-                       const MotionGridSet& grids, const GhostCriteria& criteria,
-                       std::span<const OwnedPlane<u8>> maps);
+// At quarter size, the frames side by side. The last three rows and columns of a map count as
+// outside the frame.
+void GhostMapsPerFrame(MemoryManager* memory, const Burst& burst, const MotionGridSet& grids,
+                       const GhostCriteria& criteria, std::span<const OwnedPlane<u8>> maps);
 
 // One map of those, against the reference's smoothed quarter-size I444 copy.
-void GhostMapFrame(MemoryManager* memory, ThreadPool* pool, const ImageRecord& frame,
-                   const MotionGrid& grid, int gridStep, const ImageRecord& reference,
-                   const GhostCriteria& criteria, Plane<u8> map);
+void GhostMapFrame(MemoryManager* memory, const ImageRecord& frame, const MotionGrid& grid,
+                   int gridStep, const ImageRecord& reference, const GhostCriteria& criteria,
+                   Plane<u8> map);
 
 }  // namespace lowlux::gloaming

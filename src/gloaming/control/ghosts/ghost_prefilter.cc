@@ -32,14 +32,13 @@ void filterPlanes(const ImageRecord& src, const ImageRecord& dst, Range planes, 
   }
 }
 
-void smooth(MemoryManager* memory, ThreadPool* pool, const ImageRecord& image,
-            const ImageRecord& scratch, SmoothingSizes sizes, Range planes) {
+void smooth(MemoryManager* memory, const ImageRecord& image, const ImageRecord& scratch,
+            SmoothingSizes sizes, Range planes) {
   if (sizes.median > 0) {
-    GhostPrefilterMedianStage(memory, pool, image, scratch, sizes.median, planes, sizes.box <= 0);
-    if (sizes.box > 0)
-      GhostPrefilterBoxStage(memory, pool, scratch, image, sizes.box, planes, false);
+    GhostPrefilterMedianStage(memory, image, scratch, sizes.median, planes, sizes.box <= 0);
+    if (sizes.box > 0) GhostPrefilterBoxStage(memory, scratch, image, sizes.box, planes, false);
   } else if (sizes.box > 0) {
-    GhostPrefilterBoxStage(memory, pool, image, scratch, sizes.box, planes, true);
+    GhostPrefilterBoxStage(memory, image, scratch, sizes.box, planes, true);
   }
 }
 
@@ -49,29 +48,28 @@ GhostPrefilter ghostPrefilterFor(int lumaIndex, int chromaIndex) {
   return {prefilterAt(lumaIndex).luma, prefilterAt(chromaIndex).chroma};
 }
 
-void GhostPrefilterMedianStage(MemoryManager* memory, ThreadPool* pool, const ImageRecord& src,
+void GhostPrefilterMedianStage(MemoryManager* memory, const ImageRecord& src,
                                const ImageRecord& dst, int size, Range planes, bool copyBack) {
   assert(size == 3 || size == 5 || size == 7);
   filterPlanes(src, dst, planes, copyBack, [&](Plane<u8> from, Plane<u8> to) {
     if (size == 7) {
-      std::ignore = SparseCrossMedian7Parallel8(memory, pool, from, to);  // refuses a null plane
+      std::ignore = SparseCrossMedian7Parallel8(memory, from, to);  // refuses a null plane
     } else {
-      (size == 3 ? CrossMedian3Parallel8 : CrossMedian5Parallel8)(memory, pool, from, to, 1);
+      (size == 3 ? CrossMedian3Parallel8 : CrossMedian5Parallel8)(memory, from, to, 1);
     }
   });
 }
 
-void GhostPrefilterBoxStage(MemoryManager* memory, ThreadPool* pool, const ImageRecord& src,
-                            const ImageRecord& dst, int size, Range planes, bool copyBack) {
-  filterPlanes(src, dst, planes, copyBack, [&](Plane<u8> from, Plane<u8> to) {
-    BoxMeanParallel8(memory, pool, from, to, size / 2);
-  });
+void GhostPrefilterBoxStage(MemoryManager* memory, const ImageRecord& src, const ImageRecord& dst,
+                            int size, Range planes, bool copyBack) {
+  filterPlanes(src, dst, planes, copyBack,
+               [&](Plane<u8> from, Plane<u8> to) { BoxMeanParallel8(memory, from, to, size / 2); });
 }
 
-void GhostPrefilterImage(MemoryManager* memory, ThreadPool* pool, const ImageRecord& image,
+void GhostPrefilterImage(MemoryManager* memory, const ImageRecord& image,
                          const ImageRecord& scratch, const GhostPrefilter& sizes) {
-  smooth(memory, pool, image, scratch, sizes.luma, kLumaPlane);
-  smooth(memory, pool, image, scratch, sizes.chroma, kChromaPlanes);
+  smooth(memory, image, scratch, sizes.luma, kLumaPlane);
+  smooth(memory, image, scratch, sizes.chroma, kChromaPlanes);
 }
 
 }  // namespace lowlux::gloaming

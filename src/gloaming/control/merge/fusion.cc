@@ -25,9 +25,9 @@ Result makeGhostMaps(const GloamingContext& context, const Burst& burst, const M
       LevelTables(noiseLevel, atHalfSize ? kHalfSizeWindowArea : kQuarterSizeWindowArea),
       ghostPrefilterFor(params.refineStrength, params.refineRadius)};
   if (atHalfSize) {
-    return GhostMapsPyramid(context.memory, context.pool, burst, grids, criteria, maps);
+    return GhostMapsPyramid(context.memory, burst, grids, criteria, maps);
   }
-  GhostMapsPerFrame(context.memory, context.pool, context.framePools, burst, grids, criteria, maps);
+  GhostMapsPerFrame(context.memory, burst, grids, criteria, maps);
   return kOk;
 }
 
@@ -48,10 +48,10 @@ Result refine(const GloamingContext& context, const GloamingParams& params,
   const Image merged = makeImage(context.memory, sizeOf(output), output.u32Format);
   if (const Result failure = GloamingImageCopy(output, merged.record)) return failure;
   if (params.refineRegion.right > 0 && params.refineRegion.bottom > 0) {
-    return RefineMergedRegion(context.memory, context.pool, merged.record, output,
-                              context.combinedMap, params.refineRegion, amount);
+    return RefineMergedRegion(context.memory, merged.record, output, context.combinedMap,
+                              params.refineRegion, amount);
   }
-  return RefineMerged(context.memory, context.pool, merged.record, output, context.combinedMap,
+  return RefineMerged(context.memory, merged.record, output, context.combinedMap,
                       params.refineEnable == 1, amount);
 }
 
@@ -71,7 +71,7 @@ Result FuseAlignedFrames(GloamingContext& context, const Burst& burst, const Mot
       params.protectionStrength > 0) {
     protect(context.guideMask, params.protectionStrength, maps);
   }
-  (isP010(output.u32Format) ? WarpMerge16 : WarpMerge8)(context.pool, burst, maps, grids, output);
+  (isP010(output.u32Format) ? WarpMerge16 : WarpMerge8)(burst, maps, grids, output);
   if (!params.refineEnable || uncovered <= kLeastRefinedShare) return kOk;
   return refine(context, params, output);
 }

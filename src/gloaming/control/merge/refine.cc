@@ -18,12 +18,12 @@ constexpr int kRegionMargin = 32;  // in pixels
 constexpr int kFadeRadius = 4;     // in samples of the map
 
 // The neutral weight where the map, opened, is set; elsewhere 0, and the map is cleared too.
-OwnedPlane<u8> openMap(MemoryManager* memory, ThreadPool* pool, Plane<u8> map) {
+OwnedPlane<u8> openMap(MemoryManager* memory, Plane<u8> map) {
   OwnedPlane<u8> weights = mappedPlane<u8>(
       memory, [](u8 value) { return value ? 255 : 0; }, map);
   const OwnedPlane<u8> eroded(memory, map.size());
-  MaskErode3Parallel8(memory, pool, weights, eroded);
-  MaskDilate7Parallel8(memory, pool, eroded, weights);
+  MaskErode3Parallel8(memory, weights, eroded);
+  MaskDilate7Parallel8(memory, eroded, weights);
   forEachSample(
       [](u8& opened, u8& value) {
         value &= opened;
@@ -33,25 +33,24 @@ OwnedPlane<u8> openMap(MemoryManager* memory, ThreadPool* pool, Plane<u8> map) {
   return weights;
 }
 
-Result denoiseLuma(MemoryManager* memory, ThreadPool* pool, const ImageRecord& src,
-                   const ImageRecord& dst, ConstPlane<u8> weights, float strength) {
+Result denoiseLuma(MemoryManager* memory, const ImageRecord& src, const ImageRecord& dst,
+                   ConstPlane<u8> weights, float strength) {
   if (isP010(dst.u32Format)) {
-    return MultiScaleBilateral10(memory, pool, planeOf<u16>(src, 0), planeOf<u16>(dst, 0), {},
+    return MultiScaleBilateral10(memory, planeOf<u16>(src, 0), planeOf<u16>(dst, 0), {},
                                  truncateTo<int>(strength), true, 4);
   }
   const float strengths[] = {strength, strength / 2, strength / 4, strength / 8};
-  return PyramidDenoiseWeighted(memory, pool, lumaOf(src), lumaOf(dst), weights, 1, strengths);
+  return PyramidDenoiseWeighted(memory, lumaOf(src), lumaOf(dst), weights, 1, strengths);
 }
 
 // One that fails has written nothing, and the merged chroma is good enough for a picture.
-void tryToDenoiseChroma(MemoryManager* memory, ThreadPool* pool, const ImageRecord& src,
-                        const ImageRecord& dst, ConstPlane<u8> weights, float sigma) {
+void tryToDenoiseChroma(MemoryManager* memory, const ImageRecord& src, const ImageRecord& dst,
+                        ConstPlane<u8> weights, float sigma) {
   std::ignore = reportingOutOfMemory([&] {
     if (isP010(dst.u32Format)) {
-      return RefineChroma10(memory, pool, planeOf<u16>(src, 1), weights, planeOf<u16>(dst, 1), 2,
-                            sigma);
+      return RefineChroma10(memory, planeOf<u16>(src, 1), weights, planeOf<u16>(dst, 1), 2, sigma);
     }
-    return RefineChroma8(memory, pool, chromaOf(src), weights, chromaOf(dst), 2, sigma);
+    return RefineChroma8(memory, chromaOf(src), weights, chromaOf(dst), 2, sigma);
   });
 }
 
@@ -77,34 +76,32 @@ ImageRecord viewOf(const ImageRecord& image, const Rect& rect) {
 
 Rect insideMargin(Size map) { return interiorOf(map, kRegionMargin / 4); }
 
-void fadeOutMargin(MemoryManager* memory, ThreadPool* pool, Plane<u8> map) {
+void fadeOutMargin(MemoryManager* memory, Plane<u8> map) {
   const OwnedPlane<u8> hard(memory, map.size(), 0), soft(memory, map.size());
   fillPlane(hard.crop(insideMargin(map.size())), 255);
-  BoxMeanParallel8(memory, pool, hard, soft, kFadeRadius);
+  BoxMeanParallel8(memory, hard, soft, kFadeRadius);
   mapSamples(
       map, [](u8 value, u8 limit) { return std::min(value, limit); }, map, soft.view());
 }
 
 }  // namespace
 
-Result RefineMerged(MemoryManager* memory, ThreadPool* pool, const ImageRecord& merged,
-                    const ImageRecord& output, Plane<u8> combinedMap, bool withLuma,
-                    RefineAmount amount) {
-  const OwnedPlane<u8> weights = openMap(memory, pool, combinedMap);
+Result RefineMerged(MemoryManager* memory, const ImageRecord& merged, const ImageRecord& output,
+                    Plane<u8> combinedMap, bool withLuma, RefineAmount amount) {
+  const OwnedPlane<u8> weights = openMap(memory, combinedMap);
   const bool isDeep = isP010(output.u32Format);
   if (isDeep || withLuma) {
-    if (const Result failure =
-            denoiseLuma(memory, pool, merged, output, weights, amount.strength)) {
+    if (const Result failure = denoiseLuma(memory, merged, output, weights, amount.strength)) {
       return failure;
     }
   }
-  tryToDenoiseChroma(memory, pool, merged, output, weights, amount.chromaSigma);
-  (isDeep ? MaskBlend10 : MaskBlend8)(pool, merged, output, combinedMap, output,
+  tryToDenoiseChroma(memory, merged, output, weights, amount.chromaSigma);
+  (isDeep ? MaskBlend10 : MaskBlend8)(merged, output, combinedMap, output,
                                       {.luma = true, .chroma = true});
   return kOk;
 }
 
-Result RefineMergedRegion(MemoryManager* memory, ThreadPool* pool, const ImageRecord& merged,
+Result RefineMergedRegion(MemoryManager* memory, const ImageRecord& merged,
                           const ImageRecord& output, Plane<u8> combinedMap, const Rect& region,
                           RefineAmount amount) {
   const Rect grown = grownInside(region, sizeOf(output));
@@ -115,9 +112,8 @@ Result RefineMergedRegion(MemoryManager* memory, ThreadPool* pool, const ImageRe
     fillPlane(map, 0);
     return kOk;
   }
-  fadeOutMargin(memory, pool, map);
-  return RefineMerged(memory, pool, viewOf(merged, grown), viewOf(output, grown), map, true,
-                      amount);
+  fadeOutMargin(memory, map);
+  return RefineMerged(memory, viewOf(merged, grown), viewOf(output, grown), map, true, amount);
 }
 
 }  // namespace lowlux::gloaming

@@ -2,7 +2,6 @@
 #pragma once
 
 #include "base/image.h"
-#include "threadpool/thread_pool.h"
 
 namespace lowlux::gloaming {
 
@@ -14,15 +13,14 @@ struct RefineAmount {
 // `output` comes in as a copy of `merged`, and takes the denoised picture in proportion to the
 // quarter-size `combinedMap`. Specks under three samples wide are cleared from that map first.
 // 8-bit luma is denoised only `withLuma`. Chroma for which there is no memory stays as merged.
-[[nodiscard]] Result RefineMerged(MemoryManager* memory, ThreadPool* pool,
-                                  const ImageRecord& merged, const ImageRecord& output,
-                                  Plane<u8> combinedMap, bool withLuma, RefineAmount amount);
+[[nodiscard]] Result RefineMerged(MemoryManager* memory, const ImageRecord& merged,
+                                  const ImageRecord& output, Plane<u8> combinedMap, bool withLuma,
+                                  RefineAmount amount);
 
 // The same inside `region`, fading out over its edges; the map is lowered to match. A region that
 // misses the image changes nothing.
-[[nodiscard]] Result RefineMergedRegion(MemoryManager* memory, ThreadPool* pool,
-                                        const ImageRecord& merged, const ImageRecord& output,
-                                        Plane<u8> combinedMap, const Rect& region,
-                                        RefineAmount amount);
+[[nodiscard]] Result RefineMergedRegion(MemoryManager* memory, const ImageRecord& merged,
+                                        const ImageRecord& output, Plane<u8> combinedMap,
+                                        const Rect& region, RefineAmount amount);
 
 }  // namespace lowlux::gloaming

@@ -62,10 +62,10 @@ bool isUsableRatio(int ratio) { return std::has_single_bit(unsigned(ratio)) && r
 
 // dst(x, y) = sampleAt(x, y) wherever the region, of a lower resolution, is not 0.
 template <typename T, typename SampleAt>
-void fillInside(ThreadPool* pool, ConstPlane<u8> region, Plane<T> dst, SampleAt sampleAt) {
+void fillInside(ConstPlane<u8> region, Plane<T> dst, SampleAt sampleAt) {
   const int xShift = std::countr_zero(unsigned(dst.width / region.width));
   const int yShift = std::countr_zero(unsigned(dst.height / region.height));
-  runRowBands(pool, dst.height, kBands, [&](int, Range rows) {
+  runRowBands(dst.height, kBands, [&](int, Range rows) {
     for (int y = rows.begin; y < rows.end; ++y) {
       const u8* inside = region.clampedRow(y >> yShift);
       for (int x = 0; x < dst.width; ++x) {
@@ -76,8 +76,8 @@ void fillInside(ThreadPool* pool, ConstPlane<u8> region, Plane<T> dst, SampleAt 
 }
 
 template <typename T>
-Result refineChroma(MemoryManager* memory, ThreadPool* pool, ConstPlane<T> src,
-                    ConstPlane<u8> region, Plane<T> dst, int channels, float sigma) {
+Result refineChroma(MemoryManager* memory, ConstPlane<T> src, ConstPlane<u8> region, Plane<T> dst,
+                    int channels, float sigma) {
   if (region.empty()) return kInvalidArgument;
   const int rowRatio = src.height / region.height;
   if (!isUsableRatio(rowRatio) || !isUsableRatio(src.width / region.width)) return kInvalidArgument;
@@ -85,14 +85,14 @@ Result refineChroma(MemoryManager* memory, ThreadPool* pool, ConstPlane<T> src,
 
   // The first pass must cover every row that the second reads.
   const OwnedPlane<u8> widened(memory, region.size());
-  (rowRatio == 1 ? MaskDilate7Parallel8 : MaskDilate5Parallel8)(memory, pool, region, widened);
+  (rowRatio == 1 ? MaskDilate7Parallel8 : MaskDilate5Parallel8)(memory, region, widened);
   const OwnedPlane<T> across(memory, src.size());
   const RangeFilter<T> filter(sigma);
-  fillInside(pool, widened, across.view(), [&](int x, int y) {
+  fillInside(widened, across.view(), [&](int x, int y) {
     const int first = x % channels, last = src.width - channels + first;
     return filter([&](int k) { return src.at(std::clamp(x + k * channels, first, last), y); });
   });
-  fillInside(pool, region, dst, [&](int x, int y) {
+  fillInside(region, dst, [&](int x, int y) {
     return filter([&](int k) { return across.clampedRow(y + k)[x]; });
   });
   return kOk;
@@ -100,14 +100,14 @@ Result refineChroma(MemoryManager* memory, ThreadPool* pool, ConstPlane<T> src,
 
 }  // namespace
 
-Result RefineChroma8(MemoryManager* memory, ThreadPool* pool, ConstPlane<u8> src,
-                     ConstPlane<u8> region, Plane<u8> dst, int channels, float sigma) {
-  return refineChroma(memory, pool, src, region, dst, channels, sigma);
+Result RefineChroma8(MemoryManager* memory, ConstPlane<u8> src, ConstPlane<u8> region,
+                     Plane<u8> dst, int channels, float sigma) {
+  return refineChroma(memory, src, region, dst, channels, sigma);
 }
 
-Result RefineChroma10(MemoryManager* memory, ThreadPool* pool, ConstPlane<u16> src,
-                      ConstPlane<u8> region, Plane<u16> dst, int channels, float sigma) {
-  return refineChroma(memory, pool, src, region, dst, channels, sigma);
+Result RefineChroma10(MemoryManager* memory, ConstPlane<u16> src, ConstPlane<u8> region,
+                      Plane<u16> dst, int channels, float sigma) {
+  return refineChroma(memory, src, region, dst, channels, sigma);
 }
 
 }  // namespace lowlux::gloaming

@@ -5,15 +5,14 @@
 #include "base/memory/memory_manager.h"
 #include "base/plane.h"
 #include "base/result.h"
-#include "threadpool/thread_pool.h"
 
 namespace lowlux::gloaming {
 
 // Writes `dst`, which may be `src`, only where `region` is not 0, and nowhere when sigma is 0.
 // kInvalidArgument unless there are 1, 2, 4, 8 or 16 samples to one of `region`, in each direction.
-[[nodiscard]] Result RefineChroma8(MemoryManager* memory, ThreadPool* pool, ConstPlane<u8> src,
-                                   ConstPlane<u8> region, Plane<u8> dst, int channels, float sigma);
-[[nodiscard]] Result RefineChroma10(MemoryManager* memory, ThreadPool* pool, ConstPlane<u16> src,
+[[nodiscard]] Result RefineChroma8(MemoryManager* memory, ConstPlane<u8> src, ConstPlane<u8> region,
+                                   Plane<u8> dst, int channels, float sigma);
+[[nodiscard]] Result RefineChroma10(MemoryManager* memory, ConstPlane<u16> src,
                                     ConstPlane<u8> region, Plane<u16> dst, int channels,
                                     float sigma);
 

@@ -304,9 +304,9 @@ void WarpMergeRows(const Burst& burst, std::span<const OwnedPlane<u8>> ghostMaps
 }
 
 template <typename T>
-void WarpMerge(ThreadPool* pool, const Burst& burst, std::span<const OwnedPlane<u8>> ghostMaps,
+void WarpMerge(const Burst& burst, std::span<const OwnedPlane<u8>> ghostMaps,
                const MotionGridSet& grids, const ImageRecord& output) {
-  runRowBands(pool, ceilDiv(output.i32Height, grids.step), kBands, [&](int, Range gridRows) {
+  runRowBands(ceilDiv(output.i32Height, grids.step), kBands, [&](int, Range gridRows) {
     WarpMergeRows<T>(burst, ghostMaps, grids, output, gridRows);
   });
 }

@@ -7,13 +7,12 @@
 
 #include "gloaming/control/burst.h"
 #include "gloaming/control/motion/motion_grid.h"
-#include "threadpool/thread_pool.h"
 
 namespace lowlux::gloaming {
 
 // One map for each frame; the reference's is not read. `output` shares no plane with the frames.
 template <typename T>
-void WarpMerge(ThreadPool* pool, const Burst& burst, std::span<const OwnedPlane<u8>> ghostMaps,
+void WarpMerge(const Burst& burst, std::span<const OwnedPlane<u8>> ghostMaps,
                const MotionGridSet& grids, const ImageRecord& output);
 inline constexpr auto& WarpMerge8 = WarpMerge<u8>;
 inline constexpr auto& WarpMerge16 = WarpMerge<u16>;

@@ -30,13 +30,12 @@ AlignedFrame prepareFrame(const AlignJob& job, const Burst& burst, int index, Fr
   return {work.shallowLuma, grid};
 }
 
-Result runAligner(const GloamingContext& context, const Burst& burst, AlignJob& job,
-                  decltype(RunBatchAligner)& aligner, Alignment& alignment) {
+Result runAligner(const Burst& burst, AlignJob& job, decltype(RunBatchAligner)& aligner,
+                  Alignment& alignment) {
   std::vector<FrameWork> work(burst.count());
   std::vector<AlignedFrame> frames(burst.count());
   for (int i = 0; i < burst.count(); ++i) frames[i] = prepareFrame(job, burst, i, work[i]);
-  if (const Result failure = aligner(job, {context.pool, context.framePools}, frames))
-    return failure;
+  if (const Result failure = aligner(job, frames)) return failure;
 
   const auto inQ8 = [](float position) { return toQ8(position); };
   for (int i = 0; i < burst.count(); ++i) {
@@ -80,9 +79,9 @@ Result AlignFrames(const GloamingContext& context, const Burst& burst, ConstPlan
   AlignJobSetFaceBlock(job, params.face);
   AlignJobSetGridStep(job, gridStep);
   AlignJobSetGridSize(job, gridSizeFor(burst.size(), gridStep));
-  if (mode == kAlignBatch) return runAligner(context, burst, job, RunBatchAligner, alignment);
+  if (mode == kAlignBatch) return runAligner(burst, job, RunBatchAligner, alignment);
   AlignJobSetMeshSize(job, covers(burst.size(), kSmallestWithMesh) ? kMeshSize : 1);
-  return runAligner(context, burst, job, RunPerFrameAligner, alignment);
+  return runAligner(burst, job, RunPerFrameAligner, alignment);
 }
 
 }  // namespace lowlux::gloaming

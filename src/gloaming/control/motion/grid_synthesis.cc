@@ -30,9 +30,9 @@ const Model& modelAt(const FrameModels& models, Size frame, int x, int y) {
 
 }  // namespace
 
-void SynthesizeMotionGrids(ThreadPool* pool, const FrameModels& models, Size frame,
-                           const MotionGrid& grid, int step) {
-  runRowBands(pool, grid.x.height, kBands,
+void SynthesizeMotionGrids(const FrameModels& models, Size frame, const MotionGrid& grid,
+                           int step) {
+  runRowBands(grid.x.height, kBands,
               [&](int, Range rows) { SynthesizeMotionGridRows(models, frame, grid, step, rows); });
 }
 

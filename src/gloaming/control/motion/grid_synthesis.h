@@ -5,7 +5,6 @@
 
 #include "gloaming/align/model.h"
 #include "gloaming/control/motion/motion_grid.h"
-#include "threadpool/thread_pool.h"
 
 namespace lowlux::gloaming {
 
@@ -20,8 +19,8 @@ struct FrameModels {
 };
 
 // `grid` has gridSizeFor(frame, step) nodes. Those beyond the frame are mapped like the others.
-void SynthesizeMotionGrids(ThreadPool* pool, const FrameModels& models, Size frame,
-                           const MotionGrid& grid, int step = kGridStep);
+void SynthesizeMotionGrids(const FrameModels& models, Size frame, const MotionGrid& grid,
+                           int step = kGridStep);
 void SynthesizeMotionGridRows(const FrameModels& models, Size frame, const MotionGrid& grid,
                               int step, Range rows);
 

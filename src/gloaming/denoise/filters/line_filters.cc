@@ -23,8 +23,8 @@ struct Line {
 
 // Calls visit(x, y) for all pixels at least `margin` from the edges.
 template <typename Visit>
-void forInnerPixels(ThreadPool* pool, Size size, int margin, Visit visit) {
-  forRows(pool, std::max(size.height - 2 * margin, 0), [&](int row) {
+void forInnerPixels(Size size, int margin, Visit visit) {
+  forRows({0, size.height - 2 * margin}, [&](int row) {
     const Visit local = visit;  // no store to a pixel can then change what it has captured
     const int end = size.width - margin;
     LOWLUX_INDEPENDENT_ITERATIONS
@@ -71,10 +71,9 @@ int rangeMeanOf(Line line) {
 using LinePlanes = std::array<ConstPlane<u8>, kLines>;
 
 // Each line's own findings at its nine pixels, mixed by their calmness.
-void fuseLines(ThreadPool* pool, LinePlanes weights, LinePlanes means, Plane<u8> structure,
-               Plane<u8> smoothed) {
+void fuseLines(LinePlanes weights, LinePlanes means, Plane<u8> structure, Plane<u8> smoothed) {
   constexpr int kCentreCount = 4;
-  forInnerPixels(pool, structure.size(), kLongReach, [=](int x, int y) {
+  forInnerPixels(structure.size(), kLongReach, [=](int x, int y) {
     int total = 0;
     int weightSum = 0;
     int meanSum = 0;
@@ -97,9 +96,8 @@ void fuseLines(ThreadPool* pool, LinePlanes weights, LinePlanes means, Plane<u8>
 
 }  // namespace
 
-void DetailFilterPassA(MemoryManager* memory, ThreadPool* pool, ConstPlane<u8> level,
-                       ConstPlane<u8> guide, Plane<u8> structure, Plane<u8> smoothed,
-                       float strength) {
+void DetailFilterPassA(MemoryManager* memory, ConstPlane<u8> level, ConstPlane<u8> guide,
+                       Plane<u8> structure, Plane<u8> smoothed, float strength) {
   const OwnedPlane<u8> scratch(memory, {level.width, 2 * kLines * level.height}, 0);
   const auto scratchPlane = [&](int i) {
     return scratch.rows({i * level.height, (i + 1) * level.height});
@@ -109,48 +107,47 @@ void DetailFilterPassA(MemoryManager* memory, ThreadPool* pool, ConstPlane<u8> l
   for (int d = 0; d < kLines; ++d) {
     const Plane<u8> weight = scratchPlane(2 * d);
     const Plane<u8> mean = scratchPlane(2 * d + 1);
-    forInnerPixels(pool, level.size(), kLongReach, [=](int x, int y) {
+    forInnerPixels(level.size(), kLongReach, [=](int x, int y) {
       weight.at(x, y) = static_cast<u8>(weightOf<kLongReach>({guide, x, y, d}, strength));
       mean.at(x, y) = static_cast<u8>(bellMeanOf({level, x, y, d}));
     });
     weights[d] = weight;
     means[d] = mean;
   }
-  fuseLines(pool, weights, means, structure, smoothed);
+  fuseLines(weights, means, structure, smoothed);
 }
 
-void DetailFilterPassB(ThreadPool* pool, ConstPlane<u8> src, Plane<u8> dst,
-                       ConstPlane<u8> structure, ConstPlane<u8> smoothed) {
+void DetailFilterPassB(ConstPlane<u8> src, Plane<u8> dst, ConstPlane<u8> structure,
+                       ConstPlane<u8> smoothed) {
   mapInBands(
-      pool, dst, [](auto... samples) { return blendByStructure(samples...); }, src, smoothed,
-      structure);
+      dst, [](auto... samples) { return blendByStructure(samples...); }, src, smoothed, structure);
 }
 
-LineFindings::LineFindings(MemoryManager* memory, ThreadPool* pool, const PaddedLevel& level,
+LineFindings::LineFindings(MemoryManager* memory, const PaddedLevel& level,
                            const PaddedLevel& guide, float strength)
     : structure_(memory, level.inner().size()), smoothed_(memory, level.inner().size()) {
-  DetailFilterPassA(memory, pool, level.whole(), guide.whole(), structure_.whole(),
-                    smoothed_.whole(), strength);
+  DetailFilterPassA(memory, level.whole(), guide.whole(), structure_.whole(), smoothed_.whole(),
+                    strength);
 }
 
-LineFindings LineFindings::enlarged(MemoryManager* memory, ThreadPool* pool, Size size) const {
+LineFindings LineFindings::enlarged(MemoryManager* memory, Size size) const {
   LineFindings finer;
   if (!structure_.exists()) return finer;
   finer.structure_ = PaddedLevel(memory, size);
   finer.smoothed_ = PaddedLevel(memory, size);
-  PyramidExpand(pool, structure_.inner(), finer.structure_.inner());
-  PyramidExpand(pool, smoothed_.inner(), finer.smoothed_.inner());
+  PyramidExpand(structure_.inner(), finer.structure_.inner());
+  PyramidExpand(smoothed_.inner(), finer.smoothed_.inner());
   return finer;
 }
 
-void LineFindings::blend(ThreadPool* pool, ConstPlane<u8> src, Plane<u8> dst) const {
+void LineFindings::blend(ConstPlane<u8> src, Plane<u8> dst) const {
   if (!structure_.exists()) return copyPlane(src, dst);
-  DetailFilterPassB(pool, src, dst, structure_.inner(), smoothed_.inner());
+  DetailFilterPassB(src, dst, structure_.inner(), smoothed_.inner());
 }
 
-void DirectionalWeightFilter(ThreadPool* pool, ConstPlane<u8> src, ConstPlane<u8> guide,
-                             Plane<u8> dst, float strength) {
-  forInnerPixels(pool, src.size(), kShortReach, [=](int x, int y) {
+void DirectionalWeightFilter(ConstPlane<u8> src, ConstPlane<u8> guide, Plane<u8> dst,
+                             float strength) {
+  forInnerPixels(src.size(), kShortReach, [=](int x, int y) {
     int total = 0;
     int sum = 0;
     for (int d = 0; d < kLines; ++d) {

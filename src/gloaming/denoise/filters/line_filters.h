@@ -11,27 +11,26 @@ namespace lowlux::gloaming {
 // `level` smoothed along the guide's calm lines. The outer four rows and columns are not written,
 // and the next four are no good. Both passes take planes, and so are DetailFilterPassAPlanes and
 // DetailFilterPassBPlanes too.
-void DetailFilterPassA(MemoryManager* memory, ThreadPool* pool, ConstPlane<u8> level,
-                       ConstPlane<u8> guide, Plane<u8> structure, Plane<u8> smoothed,
-                       float strength);
+void DetailFilterPassA(MemoryManager* memory, ConstPlane<u8> level, ConstPlane<u8> guide,
+                       Plane<u8> structure, Plane<u8> smoothed, float strength);
 
 // Keeps `src` where there is structure and takes `smoothed` where there is none. `dst` may be
 // `src`.
-void DetailFilterPassB(ThreadPool* pool, ConstPlane<u8> src, Plane<u8> dst,
-                       ConstPlane<u8> structure, ConstPlane<u8> smoothed);
+void DetailFilterPassB(ConstPlane<u8> src, Plane<u8> dst, ConstPlane<u8> structure,
+                       ConstPlane<u8> smoothed);
 
 // What the first pass finds at one level of a pyramid, kept for the second, there or further down.
 class LineFindings {
  public:
   LineFindings() = default;
   // The frames of both must be filled.
-  LineFindings(MemoryManager* memory, ThreadPool* pool, const PaddedLevel& level,
-               const PaddedLevel& guide, float strength);
+  LineFindings(MemoryManager* memory, const PaddedLevel& level, const PaddedLevel& guide,
+               float strength);
 
   // For the next finer level. No findings stay none.
-  LineFindings enlarged(MemoryManager* memory, ThreadPool* pool, Size size) const;
+  LineFindings enlarged(MemoryManager* memory, Size size) const;
   // DetailFilterPassB; without findings, a copy.
-  void blend(ThreadPool* pool, ConstPlane<u8> src, Plane<u8> dst) const;
+  void blend(ConstPlane<u8> src, Plane<u8> dst) const;
 
  private:
   PaddedLevel structure_;
@@ -40,7 +39,7 @@ class LineFindings {
 
 // From lines of seven pixels: range-weighted means along each, mixed by how calm it is in `guide`.
 // `dst` is a plane of its own, whose outer three rows and columns are not written.
-void DirectionalWeightFilter(ThreadPool* pool, ConstPlane<u8> src, ConstPlane<u8> guide,
-                             Plane<u8> dst, float strength);
+void DirectionalWeightFilter(ConstPlane<u8> src, ConstPlane<u8> guide, Plane<u8> dst,
+                             float strength);
 
 }  // namespace lowlux::gloaming

@@ -17,8 +17,8 @@ constexpr auto kSeparableMedian = [](auto* a, auto* b, auto* c, int left, int x,
 
 // dst(x, y) = formula(the three rows around y, the three columns around x).
 template <typename T, typename Formula>
-void filter3x3(ThreadPool* pool, ConstPlane<T> src, Plane<T> dst, Formula formula) {
-  forRows(pool, src.height, [&](int y) {
+void filter3x3(ConstPlane<T> src, Plane<T> dst, Formula formula) {
+  forRows({0, src.height}, [&](int y) {
     const T* above = src.clampedRow(y - 1);
     const T* centre = src.row(y);
     const T* below = src.clampedRow(y + 1);
@@ -44,15 +44,15 @@ void boxMeanBand(MemoryManager* memory, ConstPlane<T> src, Plane<T> dst, Window 
 }
 
 // Filters one of several interleaved channels as a plane of its own.
-void filterChannel(MemoryManager* memory, ThreadPool* pool, ConstPlane<u8> src, Plane<u8> dst,
-                   int channel, int channels) {
+void filterChannel(MemoryManager* memory, ConstPlane<u8> src, Plane<u8> dst, int channel,
+                   int channels) {
   const Size size{src.width / channels, src.height};
   const OwnedPlane<u8> alone(memory, size);
   const OwnedPlane<u8> filtered(memory, size);
-  forRows(pool, size.height, [&](int y) {
+  forRows({0, size.height}, [&](int y) {
     for (int x = 0; x < size.width; ++x) alone.at(x, y) = src.at(x * channels + channel, y);
   });
-  forRows(pool, size.height, [&](int y) {
+  forRows({0, size.height}, [&](int y) {
     binomialRow<3, 1>(alone, y, filtered.row(y), size.width, kMirroredBorders);
     for (int x = 0; x < size.width; ++x) dst.at(x * channels + channel, y) = filtered.at(x, y);
   });
@@ -61,27 +61,25 @@ void filterChannel(MemoryManager* memory, ThreadPool* pool, ConstPlane<u8> src, 
 }  // namespace
 
 template <typename T>
-void Median3x3Parallel(MemoryManager* memory, ThreadPool* pool, Plane<T> src,
-                       std::type_identity_t<Plane<T>> dst) {
+void Median3x3Parallel(MemoryManager* memory, Plane<T> src, std::type_identity_t<Plane<T>> dst) {
   if (src.empty()) return;
-  if (dst.data && dst.data != src.data) return filter3x3<T>(pool, src, dst, kExactMedian);
+  if (dst.data && dst.data != src.data) return filter3x3<T>(src, dst, kExactMedian);
   const OwnedPlane<T> unfiltered = clonePlane(memory, src);
-  filter3x3<T>(pool, unfiltered, src, kExactMedian);
+  filter3x3<T>(unfiltered, src, kExactMedian);
 }
 
 template <typename T>
-Result SeparableMedian3x3Parallel(ThreadPool* pool, ConstPlane<T> src, Plane<T> dst) {
+Result SeparableMedian3x3Parallel(ConstPlane<T> src, Plane<T> dst) {
   if (src.empty()) return kInvalidArgument;
-  filter3x3<T>(pool, src, dst, kSeparableMedian);
+  filter3x3<T>(src, dst, kSeparableMedian);
   return kOk;
 }
 
 template <typename T>
-void BoxMeanParallel(MemoryManager* memory, ThreadPool* pool, ConstPlane<T> src, Plane<T> dst,
-                     int radius) {
+void BoxMeanParallel(MemoryManager* memory, ConstPlane<T> src, Plane<T> dst, int radius) {
   if (src.empty()) return;
   const Window window{radius, radius};
-  forBands(pool, src.height, [&](Range rows) {
+  forBands({0, src.height}, [&](Range rows) {
     if (std::is_same_v<T, u8> && window.hasNarrowSums()) {
       boxMeanBand<u16, T>(memory, src, dst, window, rows);
     } else {
@@ -90,34 +88,32 @@ void BoxMeanParallel(MemoryManager* memory, ThreadPool* pool, ConstPlane<T> src,
   });
 }
 
-void BoxSumPlaneParallel(MemoryManager* memory, ThreadPool* pool, ConstPlane<u8> src,
-                         Plane<u16> sums, int radius) {
+void BoxSumPlaneParallel(MemoryManager* memory, ConstPlane<u8> src, Plane<u16> sums, int radius) {
   if (src.empty()) return;
-  forBands(pool, src.height, [&](Range rows) {
+  forBands({0, src.height}, [&](Range rows) {
     WindowSums<u8, u16> windows(memory, src, {radius, radius}, rows.begin);
     for (int y = rows.begin; y < rows.end; ++y) windows.next(sums.row(y));
   });
 }
 
-Result Filter3x3Parallel(MemoryManager* memory, ThreadPool* pool, ConstPlane<u8> src, Plane<u8> dst,
-                         int channels) {
+Result Filter3x3Parallel(MemoryManager* memory, ConstPlane<u8> src, Plane<u8> dst, int channels) {
   if (!src.data || !dst.data || channels < 1 || src.width / channels < 3 || src.height < 3) {
     return kInvalidArgument;
   }
   if (channels == 1) {
-    forBands(pool, src.height,
+    forBands({0, src.height},
              [&](Range rows) { binomialRows<3, 1>(src, dst, rows, kMirroredBorders); });
   } else {
-    for (int c = 0; c < channels; ++c) filterChannel(memory, pool, src, dst, c, channels);
+    for (int c = 0; c < channels; ++c) filterChannel(memory, src, dst, c, channels);
   }
   return kOk;
 }
 
-template void Median3x3Parallel<u8>(MemoryManager*, ThreadPool*, Plane<u8>, Plane<u8>);
-template void Median3x3Parallel<u16>(MemoryManager*, ThreadPool*, Plane<u16>, Plane<u16>);
-template Result SeparableMedian3x3Parallel(ThreadPool*, ConstPlane<u8>, Plane<u8>);
-template Result SeparableMedian3x3Parallel(ThreadPool*, ConstPlane<u16>, Plane<u16>);
-template void BoxMeanParallel(MemoryManager*, ThreadPool*, ConstPlane<u8>, Plane<u8>, int);
-template void BoxMeanParallel(MemoryManager*, ThreadPool*, ConstPlane<u16>, Plane<u16>, int);
+template void Median3x3Parallel<u8>(MemoryManager*, Plane<u8>, Plane<u8>);
+template void Median3x3Parallel<u16>(MemoryManager*, Plane<u16>, Plane<u16>);
+template Result SeparableMedian3x3Parallel(ConstPlane<u8>, Plane<u8>);
+template Result SeparableMedian3x3Parallel(ConstPlane<u16>, Plane<u16>);
+template void BoxMeanParallel(MemoryManager*, ConstPlane<u8>, Plane<u8>, int);
+template void BoxMeanParallel(MemoryManager*, ConstPlane<u16>, Plane<u16>, int);
 
 }  // namespace lowlux::gloaming

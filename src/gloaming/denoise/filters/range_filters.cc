@@ -9,17 +9,12 @@ namespace lowlux::gloaming {
 namespace {
 
 constexpr int kMostBands = 16;
-constexpr int kFewestBandedRows = 65;
-
-bool isBanded(const RangeFilterWork& work, int height) {
-  return work.pool() && height >= kFewestBandedRows;
-}
 
 // Calls filter(y) for every fourth of the rows `tops`, and gives the row below the last block.
 template <typename Filter>
-int forBlockRows(ThreadPool* pool, Range tops, Filter filter) {
+int forBlockRows(Range tops, Filter filter) {
   const int count = ceilDiv(std::max(tops.size(), 0), kBlockSide);
-  forRows(pool, count, [&](int index) { filter(tops.begin + kBlockSide * index); });
+  forRows({0, count}, [&](int index) { filter(tops.begin + kBlockSide * index); });
   return tops.begin + kBlockSide * count;
 }
 
@@ -29,10 +24,9 @@ void copyBlockRow(ConstPlane<u8> src, Plane<u8> dst, int y) {
 
 // The first row and the last few sample by sample, and filterBlocks(y) between them.
 template <typename T, typename FilterBlocks>
-void filterInset(ThreadPool* pool, const RangeKernels<T>& kernels, int height,
-                 FilterBlocks filterBlocks) {
+void filterInset(const RangeKernels<T>& kernels, int height, FilterBlocks filterBlocks) {
   kernels.singleRow(0, {0, 2});
-  kernels.closingRows(forBlockRows(pool, {1, height - kBlockSide}, filterBlocks));
+  kernels.closingRows(forBlockRows({1, height - kBlockSide}, filterBlocks));
 }
 
 void filterPlain(const RangeFilterWork& work, ConstPlane<u8> framed, Plane<u8> dst, int bands,
@@ -43,12 +37,12 @@ void filterPlain(const RangeFilterWork& work, ConstPlane<u8> framed, Plane<u8> d
 
   const auto filterBlocks = [&](int y) { kernels.insetRows<2>(y, {}); };
   Range tops{2, height - kBlockSide - 1};
-  if (bands > 1 && isBanded(work, height)) {
+  if (bands > 1 && work.cutsIntoBands(height)) {
     const int bandHeight = roundDown((height + bands / 2) / bands, kBlockSide);
-    forBlockRows(work.pool(), {tops.begin, bandHeight}, filterBlocks);
+    forBlockRows({tops.begin, bandHeight}, filterBlocks);
     tops.begin = bandHeight + 1;
   }
-  kernels.closingRows(std::min(forBlockRows(work.pool(), tops, filterBlocks), height - 1));
+  kernels.closingRows(std::min(forBlockRows(tops, filterBlocks), height - 1));
 }
 
 template <int kDistance>
@@ -56,7 +50,7 @@ void filterWithStars(RangeFilterWork& work, ConstPlane<u8> framed, Plane<u8> dst
                      ConstPlane<u8> mask, float strength) {
   work.noteMask(mask);
   const RangeKernels<u8> kernels(strength, framed, dst);
-  const int below = forBlockRows(work.pool(), {0, framed.height - kBlockSide + 1}, [&](int y) {
+  const int below = forBlockRows({0, framed.height - kBlockSide + 1}, [&](int y) {
     if (!mask.empty() && work.leavesOut(y)) return copyBlockRow(framed, dst, y);
     kernels.starRows<kDistance>(y, BlockMask::at(y, mask));
   });
@@ -66,18 +60,16 @@ void filterWithStars(RangeFilterWork& work, ConstPlane<u8> framed, Plane<u8> dst
 }  // namespace
 
 template <typename T>
-void BlockRangeFilterLevel(ThreadPool* pool, ConstPlane<T> src, Plane<T> dst, ConstPlane<u8> mask,
-                           float strength) {
+void BlockRangeFilterLevel(ConstPlane<T> src, Plane<T> dst, ConstPlane<u8> mask, float strength) {
   if (src.empty()) return;
   const RangeKernels<T> kernels(strength, src, dst);
-  filterInset(pool, kernels, src.height, [&](int y) {
+  filterInset(kernels, src.height, [&](int y) {
     kernels.template insetRows<1>(y, BlockMask::at(y, mask, BlockMask::Spares::kEveryZero));
   });
 }
 
-template void BlockRangeFilterLevel(ThreadPool*, ConstPlane<u8>, Plane<u8>, ConstPlane<u8>, float);
-template void BlockRangeFilterLevel(ThreadPool*, ConstPlane<u16>, Plane<u16>, ConstPlane<u8>,
-                                    float);
+template void BlockRangeFilterLevel(ConstPlane<u8>, Plane<u8>, ConstPlane<u8>, float);
+template void BlockRangeFilterLevel(ConstPlane<u16>, Plane<u16>, ConstPlane<u8>, float);
 
 void RangeFilterWork::noteMask(ConstPlane<u8> mask) {
   if (mask.empty() || rowIsEmpty_.size() > 0) return;
@@ -99,7 +91,7 @@ void RangeWeightedLevelFilter(RangeFilterWork& work, const PaddedLevel& src, Pla
   constexpr std::array kByWindow{filterWithStars<1>, filterWithStars<2>, filterWithStars<3>};
   if (!(strength > 0) || dst.empty()) {
     copyPlane(src.inner(), dst);
-  } else if (!isBanded(work, dst.height)) {
+  } else if (!work.cutsIntoBands(dst.height)) {
     filterPlain(work, src.inner(), dst, 1, strength);
   } else if (1 <= window && window <= std::ssize(kByWindow)) {
     kByWindow[window - 1](work, src.inner(), dst, mask, strength);
@@ -115,7 +107,7 @@ void RangeWeightedLevelFilter5x5(RangeFilterWork& work, ConstPlane<u8> src, Plan
   work.noteMask(mask);
   const PaddedLevel copy(work.memory(), src);
   const RangeKernels<u8> kernels(std::max(1.f, strength), copy.inner(), dst);
-  filterInset(work.pool(), kernels, src.height, [&](int y) {
+  filterInset(kernels, src.height, [&](int y) {
     if (work.leavesOut(y)) return copyBlockRow(copy.inner(), dst, y);
     kernels.insetRows<2>(y, BlockMask::at(y, mask));
   });

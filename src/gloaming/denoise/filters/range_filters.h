@@ -11,8 +11,7 @@ namespace lowlux::gloaming {
 // The star of distance 1 between edges that are filtered sample by sample. Blocks whose byte is 0
 // are copied. `dst` is another plane of the same size.
 template <typename T>
-void BlockRangeFilterLevel(ThreadPool* pool, ConstPlane<T> src, Plane<T> dst, ConstPlane<u8> mask,
-                           float strength);
+void BlockRangeFilterLevel(ConstPlane<T> src, Plane<T> dst, ConstPlane<u8> mask, float strength);
 inline constexpr auto& BlockRangeFilterLevel8 = BlockRangeFilterLevel<u8>;
 inline constexpr auto& BlockRangeFilterLevel10 = BlockRangeFilterLevel<u16>;
 
@@ -20,10 +19,14 @@ inline constexpr auto& BlockRangeFilterLevel10 = BlockRangeFilterLevel<u16>;
 // first mask in use leaves out altogether are left out at the finer levels too.
 class RangeFilterWork {
  public:
-  RangeFilterWork(MemoryManager* memory, ThreadPool* pool) : memory_(memory), pool_(pool) {}
+  enum class Cut { kBands, kWhole };
+
+  explicit RangeFilterWork(MemoryManager* memory, Cut cut = Cut::kBands)
+      : memory_(memory), cut_(cut) {}
 
   MemoryManager* memory() const { return memory_; }
-  ThreadPool* pool() const { return pool_; }
+  // Levels under 65 rows never are.
+  bool cutsIntoBands(int height) const { return cut_ == Cut::kBands && height >= 65; }
 
   // Only the first mask that is not empty counts.
   void noteMask(ConstPlane<u8> mask);
@@ -34,13 +37,13 @@ class RangeFilterWork {
 
  private:
   MemoryManager* memory_;
-  ThreadPool* pool_;
+  Cut cut_;
   Buffer<bool> rowIsEmpty_;
   int levelsSinceMask_ = 0;
 };
 
 // The star of distance `window`, 1 to 3; another window writes nothing, and a strength not above 0
-// copies. The frame of `src` must be filled. Under 65 rows, and without a pool, this is the star of
+// copies. The frame of `src` must be filled. A level that is not cut into bands gets the star of
 // distance 2 without a mask, whatever was asked for.
 void RangeWeightedLevelFilter(RangeFilterWork& work, const PaddedLevel& src, Plane<u8> dst,
                               ConstPlane<u8> mask, int window, float strength);
@@ -51,8 +54,7 @@ void RangeWeightedLevelFilter5x5(RangeFilterWork& work, ConstPlane<u8> src, Plan
                                  ConstPlane<u8> mask, float strength);
 
 // The same without a mask. Blocks start at row 2, and one row earlier below the first of
-// `bandCount` bands, which is at most, and from 0 down, 16. Under 65 rows or without a pool there
-// is one band.
+// `bandCount` bands, which is at most, and from 0 down, 16.
 void RangeWeightedLevelFilter5x5Plain(RangeFilterWork& work, ConstPlane<u8> src, Plane<u8> dst,
                                       int bandCount, float strength);
 

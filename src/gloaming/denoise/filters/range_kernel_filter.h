@@ -2,7 +2,6 @@
 
 #include "base/memory/memory_manager.h"
 #include "base/plane.h"
-#include "threadpool/thread_pool.h"
 
 namespace lowlux::gloaming {
 
@@ -20,7 +19,6 @@ void RangeKernelRows(ConstPlane<u8> guide, ConstPlane<u8> values, Plane<u8> dst,
 
 // The same for 7 x 7 pixels of a plane that guides itself. The centre weighs 11 in all, and a
 // difference of 255 x sqrt(strength / 5000) or more nothing. `dst` may be `src`.
-void RangeKernelFilter(MemoryManager* memory, ThreadPool* pool, ConstPlane<u8> src, Plane<u8> dst,
-                       float strength);
+void RangeKernelFilter(MemoryManager* memory, ConstPlane<u8> src, Plane<u8> dst, float strength);
 
 }  // namespace lowlux::gloaming

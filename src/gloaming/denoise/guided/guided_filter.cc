@@ -24,13 +24,12 @@ bool hasPixels(const ImageRecord& image) {
 // Steps that make a new plane.
 struct Passes {
   MemoryManager* memory;
-  ThreadPool* pool;
   int radius;
 
   template <typename T>
   OwnedPlane<float> boxMean(Plane<T> plane) const {
     OwnedPlane<float> mean(memory, plane.size());
-    GuidedFilterBoxMean(memory, pool, plane, mean, radius);
+    GuidedFilterBoxMean(memory, plane, mean, radius);
     return mean;
   }
 
@@ -38,10 +37,10 @@ struct Passes {
     const int count = channelsOf(image);
     Channels result;
     for (int c = 0; c < count; ++c) result.full[c] = {memory, sizeOf(image)};
-    GuidedFilterSplitChannels(pool, planeOf(image, 0), std::span(result.full).first(count));
+    GuidedFilterSplitChannels(planeOf(image, 0), std::span(result.full).first(count));
     for (int c = 0; c < count; ++c) {
       result.reduced[c] = {memory, reducedSize};
-      GuidedFilterDownsample(memory, pool, result.full[c], result.reduced[c]);
+      GuidedFilterDownsample(memory, result.full[c], result.reduced[c]);
       result.mean[c] = boxMean(result.reduced[c]);
     }
     return result;
@@ -57,7 +56,7 @@ struct Passes {
                                                               float meanB) {
       return covarianceOf(mean(products), meanA, meanB, eps);
     };
-    forBands(pool, result.height, [&](Range rows) {
+    forBands({0, result.height}, [&](Range rows) {
       const Buffer<u16> products(memory, result.width);
       const auto productRow = [&](int y) {
         mapRow(products.data(), result.width, std::multiplies<>(), a.reduced[i].row(y),
@@ -77,7 +76,7 @@ struct Passes {
     OwnedPlane<float> mean = boxMean(coefficients);
     if (mean.size() == full) return mean;
     OwnedPlane<float> enlarged(memory, full);
-    GuidedFilterUpsample(memory, pool, mean, enlarged);
+    GuidedFilterUpsample(memory, mean, enlarged);
     return enlarged;
   }
 };
@@ -94,7 +93,7 @@ void invertCovariances(const Passes& passes, GuidedFilterContext& context, float
           passes.covariance(context.guide, i, context.guide, j, i == j ? eps : 0);
     }
   }
-  GuidedFilterInvert(passes.pool, triangleOf(context), triangleOf(context));
+  GuidedFilterInvert(triangleOf(context), triangleOf(context));
 }
 
 // Gives the slopes of each window's function, one for each channel of the guide, and turns the
@@ -108,9 +107,8 @@ FloatPlanes fitWindows(const Passes& passes, const GuidedFilterContext& context,
     slopes[c] = {passes.memory, input.mean[k].size()};
   }
   const PlaneList<float> used = std::span(slopes).first(context.guideChannels);
-  GuidedFilterSolveA(passes.pool, covariances, triangleOf(context), used);
-  GuidedFilterSolveB(passes.pool, used, std::span(context.guide.mean).first(used.size()),
-                     {input.mean[k]});
+  GuidedFilterSolveA(covariances, triangleOf(context), used);
+  GuidedFilterSolveB(used, std::span(context.guide.mean).first(used.size()), {input.mean[k]});
   return slopes;
 }
 
@@ -121,7 +119,7 @@ OwnedPlane<float> filterChannel(const Passes& passes, const GuidedFilterContext&
   OwnedPlane<float> result = passes.spread(input.mean[k], input.full[k].size());
   for (int c = 0; c < context.guideChannels; ++c) {
     const OwnedPlane<float> slope = passes.spread(slopes[c], result.size());
-    GuidedFilterCombine(passes.pool, {slope}, {context.guide.full[c]}, {result});
+    GuidedFilterCombine({slope}, {context.guide.full[c]}, {result});
   }
   return result;
 }
@@ -137,7 +135,7 @@ Result GuidedFilterCreate(MemoryManager* memory, GuidedFilterContext& context,
   return kOk;
 }
 
-Result GuidedFilterPrepare(ThreadPool* pool, GuidedFilterContext& context, const ImageRecord& guide,
+Result GuidedFilterPrepare(GuidedFilterContext& context, const ImageRecord& guide,
                            const GuidedFilterParams& params, int inputChannels) {
   if (inputChannels != 1 && inputChannels != 3) return kInvalidArgument;
   if (channelsOf(guide) == 0) return kUnsupported;
@@ -152,7 +150,7 @@ Result GuidedFilterPrepare(ThreadPool* pool, GuidedFilterContext& context, const
                                .radius = params.radius / factor,
                                .guideChannels = channelsOf(guide),
                                .inputChannels = inputChannels};
-  const Passes passes{prepared.memory, pool, prepared.radius};
+  const Passes passes{prepared.memory, prepared.radius};
   const Size reduced{guide.i32Width / factor, guide.i32Height / factor};
   prepared.guide = passes.channels(guide, reduced);
   invertCovariances(passes, prepared, params.eps);
@@ -160,8 +158,8 @@ Result GuidedFilterPrepare(ThreadPool* pool, GuidedFilterContext& context, const
   return kOk;
 }
 
-Result GuidedFilterRun(ThreadPool* pool, const GuidedFilterContext& context,
-                       const ImageRecord& input, const ImageRecord& output) {
+Result GuidedFilterRun(const GuidedFilterContext& context, const ImageRecord& input,
+                       const ImageRecord& output) {
   if (channelsOf(input) == 0 && channelsOf(output) == 0) return kUnsupported;
   const Channels& guide = context.guide;
   if (input.u32Format != output.u32Format || !hasPixels(input) || !hasPixels(output) ||
@@ -169,13 +167,13 @@ Result GuidedFilterRun(ThreadPool* pool, const GuidedFilterContext& context,
       sizeOf(input) != guide.full[0].size() || channelsOf(input) != context.inputChannels) {
     return kInvalidArgument;
   }
-  const Passes passes{context.memory, pool, context.radius};
+  const Passes passes{context.memory, context.radius};
   const Channels channels = passes.channels(input, guide.reduced[0].size());
   FloatPlanes results;
   for (int k = 0; k < context.inputChannels; ++k) {
     results[k] = filterChannel(passes, context, channels, k);
   }
-  return GuidedFilterWriteOutput(pool, std::span(results).first(context.inputChannels),
+  return GuidedFilterWriteOutput(std::span(results).first(context.inputChannels),
                                  planeOf(output, 0));
 }
 

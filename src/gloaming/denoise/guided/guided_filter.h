@@ -9,7 +9,6 @@
 
 #include "base/image.h"
 #include "base/owned_plane.h"
-#include "threadpool/thread_pool.h"
 
 namespace lowlux::gloaming {
 
@@ -50,14 +49,13 @@ struct GuidedFilterContext {
 
 // Replaces an earlier guide. kUnsupported for its format; kInvalidArgument for other than 1 or 3
 // input channels, parameters not above 0, or a guide that is empty, also once it is reduced.
-[[nodiscard]] Result GuidedFilterPrepare(ThreadPool* pool, GuidedFilterContext& context,
-                                         const ImageRecord& guide, const GuidedFilterParams& params,
-                                         int inputChannels);
+[[nodiscard]] Result GuidedFilterPrepare(GuidedFilterContext& context, const ImageRecord& guide,
+                                         const GuidedFilterParams& params, int inputChannels);
 
 // One channel rounds, three truncate. `output` may be `input`. kUnsupported when neither format is
 // known; kInvalidArgument unless both have one format and pitch, and what was prepared for.
-[[nodiscard]] Result GuidedFilterRun(ThreadPool* pool, const GuidedFilterContext& context,
-                                     const ImageRecord& input, const ImageRecord& output);
+[[nodiscard]] Result GuidedFilterRun(const GuidedFilterContext& context, const ImageRecord& input,
+                                     const ImageRecord& output);
 
 // Gives the memory back before the context ends.
 inline void GuidedFilterRelease(GuidedFilterContext& context) { context = {}; }

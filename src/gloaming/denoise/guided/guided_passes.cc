@@ -8,10 +8,9 @@ namespace lowlux::gloaming {
 namespace {
 
 template <typename T>
-void integerBoxMean(MemoryManager* memory, ThreadPool* pool, ConstPlane<T> src, Plane<float> dst,
-                    int radius) {
+void integerBoxMean(MemoryManager* memory, ConstPlane<T> src, Plane<float> dst, int radius) {
   const Window window{radius, radius};
-  forBands(pool, src.height, [&](Range rows) {
+  forBands({0, src.height}, [&](Range rows) {
     WindowSums<T, i32> sums(memory, src, window, rows.begin);
     for (int y = rows.begin; y < rows.end; ++y) sums.next(dst.row(y), BoxMean<float>(window));
   });
@@ -63,12 +62,11 @@ Between sourcesOf(int index, int srcCount, int dstCount) {
 
 // Along the rows into `Wide`, then between them; mix(a, b, fraction) does both.
 template <typename Wide, typename T, typename Mix, typename Narrow>
-void resample(MemoryManager* memory, ThreadPool* pool, ConstPlane<T> src, Plane<T> dst, Mix mix,
-              Narrow narrow) {
+void resample(MemoryManager* memory, ConstPlane<T> src, Plane<T> dst, Mix mix, Narrow narrow) {
   const Buffer<Between> columns(memory, dst.width);
   for (int x = 0; x < dst.width; ++x) columns[x] = sourcesOf(x, src.width, dst.width);
 
-  forBands(pool, dst.height, [&](Range rows) {
+  forBands({0, dst.height}, [&](Range rows) {
     auto resampledRow = cachedRows<Wide>(memory, dst.width, [&](int y, Wide* out) {
       const T* row = src.row(y);
       for (const Between& at : columns) *out++ = mix(row[at.first], row[at.second], at.fraction);
@@ -86,37 +84,33 @@ void resample(MemoryManager* memory, ThreadPool* pool, ConstPlane<T> src, Plane<
 
 }  // namespace
 
-void GuidedFilterBoxMean(MemoryManager* memory, ThreadPool* pool, ConstPlane<u8> src,
-                         Plane<float> dst, int radius) {
-  integerBoxMean<u8>(memory, pool, src, dst, radius);
+void GuidedFilterBoxMean(MemoryManager* memory, ConstPlane<u8> src, Plane<float> dst, int radius) {
+  integerBoxMean<u8>(memory, src, dst, radius);
 }
 
-void GuidedFilterBoxMean(MemoryManager* memory, ThreadPool* pool, ConstPlane<u16> src,
-                         Plane<float> dst, int radius) {
-  integerBoxMean<u16>(memory, pool, src, dst, radius);
+void GuidedFilterBoxMean(MemoryManager* memory, ConstPlane<u16> src, Plane<float> dst, int radius) {
+  integerBoxMean<u16>(memory, src, dst, radius);
 }
 
 // The sums start anew in each band, so this cut is part of the result.
-void GuidedFilterBoxMean(MemoryManager* memory, ThreadPool* pool, ConstPlane<float> src,
-                         Plane<float> dst, int radius) {
+void GuidedFilterBoxMean(MemoryManager* memory, ConstPlane<float> src, Plane<float> dst,
+                         int radius) {
   constexpr int kBands = 8;
   runRowBands(
-      pool, src.height, kBands,
+      src.height, kBands,
       [&](int, Range rows) { floatBoxMeanBand(memory, src, dst, radius, rows); }, 1);
 }
 
-void GuidedFilterDownsample(MemoryManager* memory, ThreadPool* pool, ConstPlane<u8> src,
-                            Plane<u8> dst) {
+void GuidedFilterDownsample(MemoryManager* memory, ConstPlane<u8> src, Plane<u8> dst) {
   const auto mixQ7 = [](int a, int b, float fraction) {
     return 128 * a + static_cast<int>(fraction * 128 + 0.5f) * (b - a);
   };
-  resample<i32>(memory, pool, src, dst, mixQ7, [](int q14) { return (q14 + (1 << 13)) >> 14; });
+  resample<i32>(memory, src, dst, mixQ7, [](int q14) { return (q14 + (1 << 13)) >> 14; });
 }
 
-void GuidedFilterUpsample(MemoryManager* memory, ThreadPool* pool, ConstPlane<float> src,
-                          Plane<float> dst) {
+void GuidedFilterUpsample(MemoryManager* memory, ConstPlane<float> src, Plane<float> dst) {
   const auto mix = [](float a, float b, float fraction) { return a + fraction * (b - a); };
-  resample<float>(memory, pool, src, dst, mix, [](float value) { return value; });
+  resample<float>(memory, src, dst, mix, [](float value) { return value; });
 }
 
 }  // namespace lowlux::gloaming

@@ -3,24 +3,19 @@
 
 #include "base/memory/memory_manager.h"
 #include "base/plane.h"
-#include "threadpool/thread_pool.h"
 
 namespace lowlux::gloaming {
 
 // The mean of a square of 2 x radius + 1, into another plane of the same size. The three are
 // GuidedFilterBoxMeanU8, GuidedFilterBoxMeanU16 and GuidedFilterBoxMeanF32.
-void GuidedFilterBoxMean(MemoryManager* memory, ThreadPool* pool, ConstPlane<u8> src,
-                         Plane<float> dst, int radius);
-void GuidedFilterBoxMean(MemoryManager* memory, ThreadPool* pool, ConstPlane<u16> src,
-                         Plane<float> dst, int radius);
-void GuidedFilterBoxMean(MemoryManager* memory, ThreadPool* pool, ConstPlane<float> src,
-                         Plane<float> dst, int radius);
+void GuidedFilterBoxMean(MemoryManager* memory, ConstPlane<u8> src, Plane<float> dst, int radius);
+void GuidedFilterBoxMean(MemoryManager* memory, ConstPlane<u16> src, Plane<float> dst, int radius);
+void GuidedFilterBoxMean(MemoryManager* memory, ConstPlane<float> src, Plane<float> dst,
+                         int radius);
 
 // Bilinear, between planes whose outer edges coincide; bytes with weights in 128ths. Each call
 // makes its own table of positions (GuidedFilterDownsampleTable, GuidedFilterUpsampleTable).
-void GuidedFilterDownsample(MemoryManager* memory, ThreadPool* pool, ConstPlane<u8> src,
-                            Plane<u8> dst);
-void GuidedFilterUpsample(MemoryManager* memory, ThreadPool* pool, ConstPlane<float> src,
-                          Plane<float> dst);
+void GuidedFilterDownsample(MemoryManager* memory, ConstPlane<u8> src, Plane<u8> dst);
+void GuidedFilterUpsample(MemoryManager* memory, ConstPlane<float> src, Plane<float> dst);
 
 }  // namespace lowlux::gloaming

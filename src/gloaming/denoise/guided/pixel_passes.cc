@@ -29,8 +29,8 @@ constexpr auto kInvertSymmetric = [](float& s00, float& s01, float& s02, float& 
   s22 = t22 * scale;
 };
 
-void GuidedFilterInvert3x3(ThreadPool* pool, PlaneList<float> s) {
-  forBands(pool, s[0].height, [&](Range rows) {
+void GuidedFilterInvert3x3(PlaneList<float> s) {
+  forBands({0, s[0].height}, [&](Range rows) {
     forEachSample(kInvertSymmetric, s[0].rows(rows), s[1].rows(rows), s[2].rows(rows),
                   s[3].rows(rows), s[4].rows(rows), s[5].rows(rows));
   });
@@ -38,10 +38,10 @@ void GuidedFilterInvert3x3(ThreadPool* pool, PlaneList<float> s) {
 
 // sums[k] = step(sums[k], slope of k and c, guide[c]) for one channel c after another.
 template <typename T, typename Step>
-void foldChannels(ThreadPool* pool, PlaneList<const float> slopes, PlaneList<const T> guide,
-                  PlaneList<float> sums, Step step) {
+void foldChannels(PlaneList<const float> slopes, PlaneList<const T> guide, PlaneList<float> sums,
+                  Step step) {
   assert(slopes.size() == sums.size() * guide.size());
-  forRows(pool, sums[0].height, [&](int y) {
+  forRows({0, sums[0].height}, [&](int y) {
     for (std::size_t i = 0; i < slopes.size(); ++i) {
       float* const sum = sums[i / guide.size()].row(y);
       mapRow(sum, sums[0].width, step, sum, slopes[i].row(y), guide[i % guide.size()].row(y));
@@ -51,10 +51,10 @@ void foldChannels(ThreadPool* pool, PlaneList<const float> slopes, PlaneList<con
 
 }  // namespace
 
-Result GuidedFilterSplitChannels(ThreadPool* pool, ConstPlane<u8> pixels, PlaneList<u8> channels) {
+Result GuidedFilterSplitChannels(ConstPlane<u8> pixels, PlaneList<u8> channels) {
   const int count = static_cast<int>(channels.size());
   if (count != 1 && count != 3) return kUnsupported;
-  forRows(pool, pixels.height, [channels, pixels, count](int y) {
+  forRows({0, pixels.height}, [channels, pixels, count](int y) {
     for (int c = 0; c < count; ++c) {
       const u8* samples = pixels.row(y) + c;
       u8* alone = channels[c].row(y);
@@ -64,15 +64,14 @@ Result GuidedFilterSplitChannels(ThreadPool* pool, ConstPlane<u8> pixels, PlaneL
   return kOk;
 }
 
-Result GuidedFilterWriteOutput(ThreadPool* pool, PlaneList<const float> channels,
-                               Plane<u8> pixels) {
+Result GuidedFilterWriteOutput(PlaneList<const float> channels, Plane<u8> pixels) {
   if (channels.size() == 1) {
     const auto rounded = [](float value) { return truncateTo<u8>(value + 0.5f); };
-    mapInBands(pool, pixels, rounded, channels[0]);
+    mapInBands(pixels, rounded, channels[0]);
     return kOk;
   }
   if (channels.size() != 3) return kUnsupported;
-  forRows(pool, pixels.height, [&](int y) {
+  forRows({0, pixels.height}, [&](int y) {
     for (int x = 0; x < channels[0].width; ++x) {
       for (int c = 0; c < 3; ++c) pixels.at(3 * x + c, y) = truncateTo<u8>(channels[c].at(x, y));
     }
@@ -80,43 +79,41 @@ Result GuidedFilterWriteOutput(ThreadPool* pool, PlaneList<const float> channels
   return kOk;
 }
 
-void GuidedFilterMultiplyPlanes(ThreadPool* pool, ConstPlane<u8> a, ConstPlane<u8> b,
-                                Plane<u16> products) {
-  mapInBands(pool, products, std::multiplies<>(), a, b);
+void GuidedFilterMultiplyPlanes(ConstPlane<u8> a, ConstPlane<u8> b, Plane<u16> products) {
+  mapInBands(products, std::multiplies<>(), a, b);
 }
 
-void GuidedFilterCovariance(ThreadPool* pool, ConstPlane<float> meanA, ConstPlane<float> meanB,
+void GuidedFilterCovariance(ConstPlane<float> meanA, ConstPlane<float> meanB,
                             ConstPlane<float> moment, Plane<float> dst) {
   const auto formula = [](float m, float a, float b) { return covarianceOf(m, a, b); };
-  mapInBands(pool, dst, formula, moment, meanA, meanB);
+  mapInBands(dst, formula, moment, meanA, meanB);
 }
 
-void GuidedFilterVarianceEps(ThreadPool* pool, ConstPlane<float> mean, ConstPlane<float> moment,
-                             Plane<float> dst, float eps) {
+void GuidedFilterVarianceEps(ConstPlane<float> mean, ConstPlane<float> moment, Plane<float> dst,
+                             float eps) {
   const auto formula = [eps](float m, float a) { return covarianceOf(m, a, a, eps); };
-  mapInBands(pool, dst, formula, moment, mean);
+  mapInBands(dst, formula, moment, mean);
 }
 
-Result GuidedFilterInvert(ThreadPool* pool, PlaneList<const float> entries,
-                          PlaneList<float> inverse) {
+Result GuidedFilterInvert(PlaneList<const float> entries, PlaneList<float> inverse) {
   if (entries.size() == 1) {
     const auto reciprocal = [](float value) { return 1 / value; };
-    mapInBands(pool, inverse[0], reciprocal, entries[0]);
+    mapInBands(inverse[0], reciprocal, entries[0]);
     return kOk;
   }
   if (entries.size() != 6) return kUnsupported;
   for (std::size_t i = 0; i < entries.size(); ++i) {
     if (inverse[i].data != entries[i].data) copyPlane(entries[i], inverse[i]);
   }
-  GuidedFilterInvert3x3(pool, inverse);
+  GuidedFilterInvert3x3(inverse);
   return kOk;
 }
 
-void GuidedFilterSolveA(ThreadPool* pool, PlaneList<const float> covariances,
-                        PlaneList<const float> inverse, PlaneList<float> slopes) {
+void GuidedFilterSolveA(PlaneList<const float> covariances, PlaneList<const float> inverse,
+                        PlaneList<float> slopes) {
   const std::size_t guideChannels = inverse.size() == 1 ? 1 : 3;
   const int width = slopes[0].width;
-  forRows(pool, slopes[0].height, [&](int y) {
+  forRows({0, slopes[0].height}, [&](int y) {
     for (std::size_t i = 0; i < slopes.size(); ++i) {
       const std::size_t c = i % guideChannels;
       float* const slope = slopes[i].row(y);
@@ -129,14 +126,14 @@ void GuidedFilterSolveA(ThreadPool* pool, PlaneList<const float> covariances,
   });
 }
 
-void GuidedFilterSolveB(ThreadPool* pool, PlaneList<const float> slopes,
-                        PlaneList<const float> guideMeans, PlaneList<float> means) {
-  foldChannels(pool, slopes, guideMeans, means, kMinusProduct);
+void GuidedFilterSolveB(PlaneList<const float> slopes, PlaneList<const float> guideMeans,
+                        PlaneList<float> means) {
+  foldChannels(slopes, guideMeans, means, kMinusProduct);
 }
 
-void GuidedFilterCombine(ThreadPool* pool, PlaneList<const float> slopes, PlaneList<const u8> guide,
+void GuidedFilterCombine(PlaneList<const float> slopes, PlaneList<const u8> guide,
                          PlaneList<float> intercepts) {
-  foldChannels(pool, slopes, guide, intercepts, kPlusProduct);
+  foldChannels(slopes, guide, intercepts, kPlusProduct);
 }
 
 }  // namespace lowlux::gloaming

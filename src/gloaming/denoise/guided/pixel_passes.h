@@ -9,7 +9,6 @@
 
 #include "base/owned_plane.h"
 #include "base/result.h"
-#include "threadpool/thread_pool.h"
 
 namespace lowlux::gloaming {
 
@@ -39,37 +38,35 @@ inline constexpr int kEntryOf[3][3] = {{0, 1, 2}, {1, 3, 4}, {2, 4, 5}};
 
 // From interleaved bytes, and back. On the way back one channel rounds and three truncate.
 // kUnsupported for another number of channels.
-Result GuidedFilterSplitChannels(ThreadPool* pool, ConstPlane<u8> pixels, PlaneList<u8> channels);
-Result GuidedFilterWriteOutput(ThreadPool* pool, PlaneList<const float> channels, Plane<u8> pixels);
+Result GuidedFilterSplitChannels(ConstPlane<u8> pixels, PlaneList<u8> channels);
+Result GuidedFilterWriteOutput(PlaneList<const float> channels, Plane<u8> pixels);
 
 // From the mean of two planes' products and the mean of each.
 constexpr float covarianceOf(float moment, float meanA, float meanB, float eps = 0) {
   return (moment - meanA * meanB) + eps;
 }
 
-void GuidedFilterMultiplyPlanes(ThreadPool* pool, ConstPlane<u8> a, ConstPlane<u8> b,
-                                Plane<u16> products);
-void GuidedFilterCovariance(ThreadPool* pool, ConstPlane<float> meanA, ConstPlane<float> meanB,
+void GuidedFilterMultiplyPlanes(ConstPlane<u8> a, ConstPlane<u8> b, Plane<u16> products);
+void GuidedFilterCovariance(ConstPlane<float> meanA, ConstPlane<float> meanB,
                             ConstPlane<float> moment, Plane<float> dst);
-void GuidedFilterVarianceEps(ThreadPool* pool, ConstPlane<float> mean, ConstPlane<float> moment,
-                             Plane<float> dst, float eps);
+void GuidedFilterVarianceEps(ConstPlane<float> mean, ConstPlane<float> moment, Plane<float> dst,
+                             float eps);
 
 // For one variance or the six entries of a triangle; else kUnsupported. A 3 x 3 matrix that is all
 // but singular becomes its adjugate.
-Result GuidedFilterInvert(ThreadPool* pool, PlaneList<const float> entries,
-                          PlaneList<float> inverse);
+Result GuidedFilterInvert(PlaneList<const float> entries, PlaneList<float> inverse);
 
 // In the other three, covariances and slopes come channel by channel of the input, and for each
 // there is one for every channel of the guide.
 
 // slopes = inverse x covariances, into planes of their own.
-void GuidedFilterSolveA(ThreadPool* pool, PlaneList<const float> covariances,
-                        PlaneList<const float> inverse, PlaneList<float> slopes);
+void GuidedFilterSolveA(PlaneList<const float> covariances, PlaneList<const float> inverse,
+                        PlaneList<float> slopes);
 // Turns the input's means into the intercepts: less slopes x guideMeans.
-void GuidedFilterSolveB(ThreadPool* pool, PlaneList<const float> slopes,
-                        PlaneList<const float> guideMeans, PlaneList<float> means);
+void GuidedFilterSolveB(PlaneList<const float> slopes, PlaneList<const float> guideMeans,
+                        PlaneList<float> means);
 // Turns the intercepts into the result: plus slopes x guide.
-void GuidedFilterCombine(ThreadPool* pool, PlaneList<const float> slopes, PlaneList<const u8> guide,
+void GuidedFilterCombine(PlaneList<const float> slopes, PlaneList<const u8> guide,
                          PlaneList<float> intercepts);
 
 }  // namespace lowlux::gloaming

@@ -18,16 +18,16 @@ float epsFor(int strength) {
 }
 
 // Each member of the pairs by itself, in place.
-Result filterPairs(MemoryManager* memory, ThreadPool* pool, const ImageRecord& guide,
+Result filterPairs(MemoryManager* memory, const ImageRecord& guide,
                    const GuidedFilterParams& params, Plane<u8> pairs) {
   GuidedFilterContext filter{.memory = memory, .mode = GuidedFilterMode::kSubsampled};
-  if (const Result result = GuidedFilterPrepare(pool, filter, guide, params, 1)) return result;
+  if (const Result result = GuidedFilterPrepare(filter, guide, params, 1)) return result;
 
   const OwnedPlane<u8> first(memory, sizeOf(guide));
   const OwnedPlane<u8> second(memory, sizeOf(guide));
   splitPairs(pairs, first, second);
   for (const ImageRecord& member : {grayImageOf(first), grayImageOf(second)}) {
-    if (const Result result = GuidedFilterRun(pool, filter, member, member)) return result;
+    if (const Result result = GuidedFilterRun(filter, member, member)) return result;
   }
   mergePairs(first, second, pairs);
   return kOk;
@@ -35,8 +35,8 @@ Result filterPairs(MemoryManager* memory, ThreadPool* pool, const ImageRecord& g
 
 }  // namespace
 
-Result ChromaDenoiseGuided(MemoryManager* memory, ThreadPool* pool, const ImageRecord& src,
-                           const ImageRecord& dst, int window, int strength) {
+Result ChromaDenoiseGuided(MemoryManager* memory, const ImageRecord& src, const ImageRecord& dst,
+                           int window, int strength) {
   const Size quarter = quarterOf(sizeOf(src));
   if (std::min(quarter.width, quarter.height) < kSubsample || sizeOf(dst) != sizeOf(src)) {
     return kInvalidArgument;
@@ -44,23 +44,22 @@ Result ChromaDenoiseGuided(MemoryManager* memory, ThreadPool* pool, const ImageR
   const OwnedPlane<u8> luma(memory, quarter);
   const OwnedPlane<u8> pairs(memory, {2 * quarter.width, quarter.height});
   const Image guide = makeImage(memory, quarter, kBgr24);
-  Reduce4xParallel(pool, lumaOf(src), luma);
-  Reduce2xParallelB(pool, chromaOf(src), pairs);
-  if (const Result result = YuvToBgrParallel(pool, luma, pairs, guide.record)) return result;
+  Reduce4xParallel(lumaOf(src), luma);
+  Reduce2xParallelB(chromaOf(src), pairs);
+  if (const Result result = YuvToBgrParallel(luma, pairs, guide.record)) return result;
 
   const GuidedFilterParams params{window / 2 + 1, epsFor(strength), kSubsample};
-  if (const Result result = filterPairs(memory, pool, guide.record, params, pairs)) return result;
-  UpscaleBackParallel(pool, pairs, chromaOf(dst));
+  if (const Result result = filterPairs(memory, guide.record, params, pairs)) return result;
+  UpscaleBackParallel(pairs, chromaOf(dst));
   return kOk;
 }
 
-Result YuvToBgrParallel(ThreadPool* pool, ConstPlane<u8> luma, ConstPlane<u8> pairs,
-                        const ImageRecord& guide) {
+Result YuvToBgrParallel(ConstPlane<u8> luma, ConstPlane<u8> pairs, const ImageRecord& guide) {
   if (!luma.data || !pairs.data || !guide.ppu8Plane[0] || guide.u32Format != kBgr24) {
     return kInvalidArgument;
   }
   const Plane<u8> pixels = planeOf(guide, 0);
-  forRows(pool, pixels.height, [&](int y) {
+  forRows({0, pixels.height}, [&](int y) {
     const u8* lumaRow = luma.row(y);
     const u8* vu = pairs.row(y);
     u8* bgr = pixels.row(y);

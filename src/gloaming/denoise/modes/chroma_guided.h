@@ -2,20 +2,18 @@
 #pragma once
 
 #include "base/image.h"
-#include "threadpool/thread_pool.h"
 
 namespace lowlux::gloaming {
 
 // For NV12 and NV21 images of one size, which may be the same. Writes only the chroma of `dst`, and
 // nothing after a failure. `window` is the filter's width at the quarter size; strengths from 16
 // and from 19 smooth across stronger edges. kInvalidArgument for an image under 8 x 8.
-[[nodiscard]] Result ChromaDenoiseGuided(MemoryManager* memory, ThreadPool* pool,
-                                         const ImageRecord& src, const ImageRecord& dst, int window,
-                                         int strength);
+[[nodiscard]] Result ChromaDenoiseGuided(MemoryManager* memory, const ImageRecord& src,
+                                         const ImageRecord& dst, int window, int strength);
 
 // From a luma sample and a pair V, U for each pixel of `guide`. kInvalidArgument for a null plane
 // or a guide that is not kBgr24.
-[[nodiscard]] Result YuvToBgrParallel(ThreadPool* pool, ConstPlane<u8> luma, ConstPlane<u8> pairs,
+[[nodiscard]] Result YuvToBgrParallel(ConstPlane<u8> luma, ConstPlane<u8> pairs,
                                       const ImageRecord& guide);
 
 }  // namespace lowlux::gloaming

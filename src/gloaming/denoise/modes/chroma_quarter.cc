@@ -77,8 +77,8 @@ class Taps {
 };
 
 // Filters the pairs along `direction`, which is one step across or down.
-void filterAlong(ThreadPool* pool, const Taps& taps, Point<int> direction, ConstPlane<u8> luma,
-                 ConstPlane<u8> pairs, Plane<u8> dst) {
+void filterAlong(const Taps& taps, Point<int> direction, ConstPlane<u8> luma, ConstPlane<u8> pairs,
+                 Plane<u8> dst) {
   const int length = direction.x ? luma.width : luma.height;
   const auto filterPixel = [&](Point<int> pixel) {
     const u8* own = &pairs.at(2 * pixel.x, pixel.y);
@@ -101,37 +101,37 @@ void filterAlong(ThreadPool* pool, const Taps& taps, Point<int> direction, Const
       dst.at(2 * pixel.x + c, pixel.y) = static_cast<u8>((sums[c] + total / 2) / total);
     }
   };
-  forRows(pool, luma.height, [&](int y) {
+  forRows({0, luma.height}, [&](int y) {
     for (int x = 0; x < luma.width; ++x) filterPixel({x, y});
   });
 }
 
 }  // namespace
 
-void QuarterDownscale(ThreadPool* pool, const ImageRecord& src, Plane<u8> luma, Plane<u8> pairs) {
-  forBands(pool, luma.height,
+void QuarterDownscale(const ImageRecord& src, Plane<u8> luma, Plane<u8> pairs) {
+  forBands({0, luma.height},
            [&](Range rows) { binomialRows<5, 4>(lumaOf(src), luma, rows, kRepeatedBorders); });
-  PyramidReduceLevel(pool, chromaOf(src), pairs, 2);
+  PyramidReduceLevel(chromaOf(src), pairs, 2);
 }
 
-void ChromaQuarterFilter(MemoryManager* memory, ThreadPool* pool, ConstPlane<u8> luma,
-                         ConstPlane<u8> pairs, Plane<u8> dst, ChromaQuarterTuning tuning) {
+void ChromaQuarterFilter(MemoryManager* memory, ConstPlane<u8> luma, ConstPlane<u8> pairs,
+                         Plane<u8> dst, ChromaQuarterTuning tuning) {
   const OwnedPlane<u8> halfway(memory, pairs.size());
   const Taps taps(memory, tuning);
-  filterAlong(pool, taps, {1, 0}, luma, pairs, halfway);
-  filterAlong(pool, taps, {0, 1}, luma, halfway, dst);
+  filterAlong(taps, {1, 0}, luma, pairs, halfway);
+  filterAlong(taps, {0, 1}, luma, halfway, dst);
 }
 
-Result ChromaDenoiseQuarter(MemoryManager* memory, ThreadPool* pool, const ImageRecord& src,
-                            const ImageRecord& dst, int strength) {
+Result ChromaDenoiseQuarter(MemoryManager* memory, const ImageRecord& src, const ImageRecord& dst,
+                            int strength) {
   const Size quarter = quarterOf(sizeOf(src));
   if (Rect::of(quarter).empty() || sizeOf(dst) != sizeOf(src)) return kInvalidArgument;
 
   const OwnedPlane<u8> luma(memory, quarter);
   const OwnedPlane<u8> pairs(memory, {2 * quarter.width, quarter.height});
-  QuarterDownscale(pool, src, luma, pairs);
-  ChromaQuarterFilter(memory, pool, luma, pairs, pairs, ChromaQuarterTuning::forStrength(strength));
-  ChromaUpsample2xParallel(pool, pairs, chromaOf(dst));
+  QuarterDownscale(src, luma, pairs);
+  ChromaQuarterFilter(memory, luma, pairs, pairs, ChromaQuarterTuning::forStrength(strength));
+  ChromaUpsample2xParallel(pairs, chromaOf(dst));
   return kOk;
 }
 

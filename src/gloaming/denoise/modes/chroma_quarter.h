@@ -6,15 +6,13 @@
 
 #include "base/image.h"
 #include "gloaming/denoise/resample/block_resample.h"
-#include "threadpool/thread_pool.h"
 
 namespace lowlux::gloaming {
 
 // For NV12 and NV21 images of one size, which may be the same. Writes only the chroma of `dst`, and
 // nothing after a failure. `strength` runs from 5 to 100. kInvalidArgument for a side under 4.
-[[nodiscard]] Result ChromaDenoiseQuarter(MemoryManager* memory, ThreadPool* pool,
-                                          const ImageRecord& src, const ImageRecord& dst,
-                                          int strength);
+[[nodiscard]] Result ChromaDenoiseQuarter(MemoryManager* memory, const ImageRecord& src,
+                                          const ImageRecord& dst, int strength);
 
 struct ChromaQuarterTuning {
   int strength;
@@ -29,10 +27,10 @@ struct ChromaQuarterTuning {
 
 // The steps of ChromaDenoiseQuarter. They work on luma and chroma pairs with a quarter of the
 // image's pixels each way.
-void QuarterDownscale(ThreadPool* pool, const ImageRecord& src, Plane<u8> luma, Plane<u8> pairs);
+void QuarterDownscale(const ImageRecord& src, Plane<u8> luma, Plane<u8> pairs);
 // ChromaFilterPassH, across, and then ChromaFilterPassV, down. `dst` may be `pairs`.
-void ChromaQuarterFilter(MemoryManager* memory, ThreadPool* pool, ConstPlane<u8> luma,
-                         ConstPlane<u8> pairs, Plane<u8> dst, ChromaQuarterTuning tuning);
+void ChromaQuarterFilter(MemoryManager* memory, ConstPlane<u8> luma, ConstPlane<u8> pairs,
+                         Plane<u8> dst, ChromaQuarterTuning tuning);
 inline constexpr auto& ChromaUpsample2xParallel = UpscaleBackParallel;
 
 }  // namespace lowlux::gloaming

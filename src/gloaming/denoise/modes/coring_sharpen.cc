@@ -57,8 +57,8 @@ std::array<int, 3> steppedGains(int strength) {
 }
 
 template <typename T>
-void sharpenAgainstMean(MemoryManager* memory, ThreadPool* pool, ConstPlane<T> src, Plane<T> dst,
-                        Coring coring, ConstPlane<u8> weights) {
+void sharpenAgainstMean(MemoryManager* memory, ConstPlane<T> src, Plane<T> dst, Coring coring,
+                        ConstPlane<u8> weights) {
   const GainTable<T> gains(coring.gain, coring.sigma, 128 * (coring.cap + 1), 128 * coring.cap);
   const int radius = std::max(coring.window / 3, 0);
   const FixedPointMean<std::is_same_v<T, u8> ? 22 : 20, false> mean({radius, radius});
@@ -66,7 +66,7 @@ void sharpenAgainstMean(MemoryManager* memory, ThreadPool* pool, ConstPlane<T> s
     const int difference = sample - mean(sum);
     return Depth<T>::clamp(sample + (gains[difference] * weight * difference >> 15));
   };
-  forBands(pool, src.height, [&](Range rows) {
+  forBands({0, src.height}, [&](Range rows) {
     WindowSums<T, i32> sums(memory, src, {radius, radius}, rows.begin);
     for (int y = rows.begin; y < rows.end; ++y) {
       if (weights.data) {
@@ -79,14 +79,13 @@ void sharpenAgainstMean(MemoryManager* memory, ThreadPool* pool, ConstPlane<T> s
 }
 
 template <typename T>
-void sharpenAgainstMedian(MemoryManager* memory, ThreadPool* pool, Plane<T> luma, bool stepped,
-                          int strength) {
+void sharpenAgainstMedian(MemoryManager* memory, Plane<T> luma, bool stepped, int strength) {
   const OwnedPlane<T> median(memory, luma.size());
   const OwnedPlane<T> boxMean(memory, luma.size());
   const OwnedPlane<T> secondMedian(memory, luma.size());
-  SeparableMedian3x3Parallel<T>(pool, luma, median);
-  BoxMeanParallel<T>(memory, pool, median, boxMean, stepped ? 2 : 1);
-  SeparableMedian3x3Parallel<T>(pool, median, secondMedian);
+  SeparableMedian3x3Parallel<T>(luma, median);
+  BoxMeanParallel<T>(memory, median, boxMean, stepped ? 2 : 1);
+  SeparableMedian3x3Parallel<T>(median, secondMedian);
 
   const int gain = 4 * strength + 16;
   const GainTable<T> fineGains(gain, 2, 16 * 128, 15 * 128);
@@ -99,32 +98,31 @@ void sharpenAgainstMedian(MemoryManager* memory, ThreadPool* pool, Plane<T> luma
                                  : fineGains[fine] >> 1;
     return Depth<T>::clamp(sample + ((fineGain * fine + (coarseGains[coarse] >> 1) * coarse) >> 6));
   };
-  mapInBands(pool, luma, sharpened, luma, median, boxMean, secondMedian);
+  mapInBands(luma, sharpened, luma, median, boxMean, secondMedian);
 }
 
 }  // namespace
 
 template <typename T>
-Result LumaCoringSharpen(MemoryManager* memory, ThreadPool* pool, ConstPlane<T> src, Plane<T> dst,
-                         Coring coring, ConstPlane<u8> weights) {
+Result LumaCoringSharpen(MemoryManager* memory, ConstPlane<T> src, Plane<T> dst, Coring coring,
+                         ConstPlane<u8> weights) {
   if (!dst.data || dst.data == src.data) return kUnsupported;
-  if (!src.empty()) sharpenAgainstMean(memory, pool, src, dst, coring, weights);
+  if (!src.empty()) sharpenAgainstMean(memory, src, dst, coring, weights);
   return kOk;
 }
 
 template <typename T>
-Result LumaMedianBoxSharpen(MemoryManager* memory, ThreadPool* pool, Plane<T> luma, int mode,
-                            int strength) {
+Result LumaMedianBoxSharpen(MemoryManager* memory, Plane<T> luma, int mode, int strength) {
   if (luma.empty()) return kInvalidArgument;
-  sharpenAgainstMedian(memory, pool, luma, mode == 2, strength);
+  sharpenAgainstMedian(memory, luma, mode == 2, strength);
   return kOk;
 }
 
-template Result LumaCoringSharpen(MemoryManager*, ThreadPool*, ConstPlane<u8>, Plane<u8>, Coring,
+template Result LumaCoringSharpen(MemoryManager*, ConstPlane<u8>, Plane<u8>, Coring,
                                   ConstPlane<u8>);
-template Result LumaCoringSharpen(MemoryManager*, ThreadPool*, ConstPlane<u16>, Plane<u16>, Coring,
+template Result LumaCoringSharpen(MemoryManager*, ConstPlane<u16>, Plane<u16>, Coring,
                                   ConstPlane<u8>);
-template Result LumaMedianBoxSharpen(MemoryManager*, ThreadPool*, Plane<u8>, int, int);
-template Result LumaMedianBoxSharpen(MemoryManager*, ThreadPool*, Plane<u16>, int, int);
+template Result LumaMedianBoxSharpen(MemoryManager*, Plane<u8>, int, int);
+template Result LumaMedianBoxSharpen(MemoryManager*, Plane<u16>, int, int);
 
 }  // namespace lowlux::gloaming

@@ -5,7 +5,6 @@
 #include "base/memory/memory_manager.h"
 #include "base/plane.h"
 #include "base/result.h"
-#include "threadpool/thread_pool.h"
 
 namespace lowlux::gloaming {
 
@@ -20,16 +19,16 @@ struct Coring {
 // Against a box mean. `weights`, unless {}, scales each sample's change by w / 256. kUnsupported
 // when `dst` is null or is `src`.
 template <typename T>
-[[nodiscard]] Result LumaCoringSharpen(MemoryManager* memory, ThreadPool* pool, ConstPlane<T> src,
-                                       Plane<T> dst, Coring coring, ConstPlane<u8> weights);
+[[nodiscard]] Result LumaCoringSharpen(MemoryManager* memory, ConstPlane<T> src, Plane<T> dst,
+                                       Coring coring, ConstPlane<u8> weights);
 inline constexpr auto& LumaCoringSharpen8 = LumaCoringSharpen<u8>;
 inline constexpr auto& LumaCoringSharpen10 = LumaCoringSharpen<u16>;
 
 // In place against the median, adding the median's own detail too. Mode 2 takes that from a wider
 // window and has three fixed gains; any other mode is mode 1. kInvalidArgument for an empty plane.
 template <typename T>
-[[nodiscard]] Result LumaMedianBoxSharpen(MemoryManager* memory, ThreadPool* pool, Plane<T> luma,
-                                          int mode, int strength);
+[[nodiscard]] Result LumaMedianBoxSharpen(MemoryManager* memory, Plane<T> luma, int mode,
+                                          int strength);
 inline constexpr auto& LumaMedianBoxSharpen8 = LumaMedianBoxSharpen<u8>;
 inline constexpr auto& LumaMedianBoxSharpen10 = LumaMedianBoxSharpen<u16>;
 

@@ -19,17 +19,16 @@ auto boostFormula(LevelBoost boost) {
   return [gain](i16 sample, i16 detail) { return gain(sample, detail - kNoDetail); };
 }
 
-PaddedLevel detailOf(MemoryManager* memory, ThreadPool* pool, ConstPlane<u8> level) {
+PaddedLevel detailOf(MemoryManager* memory, ConstPlane<u8> level) {
   PaddedLevel detail(memory, level.size());
-  DetailLayer14641Parallel(pool, level, detail.inner());
+  DetailLayer14641Parallel(level, detail.inner());
   detail.fillFrame();
   return detail;
 }
 
-void cleanByRange(MemoryManager* memory, ThreadPool* pool, std::span<PaddedLevel> details,
-                  int strength) {
+void cleanByRange(MemoryManager* memory, std::span<PaddedLevel> details, int strength) {
   constexpr int kWindow = 2;
-  RangeFilterWork work(memory, pool);
+  RangeFilterWork work(memory);
   for (int level = static_cast<int>(details.size()) - 1; level >= 0; --level) {
     if (strength >> level == 0) continue;
     PaddedLevel cleaned(memory, details[level].inner().size());
@@ -41,26 +40,24 @@ void cleanByRange(MemoryManager* memory, ThreadPool* pool, std::span<PaddedLevel
 
 // Lines are looked for at one level, the quarter size of three levels and otherwise the half size.
 // What is found there cleans the half and the full size.
-void cleanByLines(MemoryManager* memory, ThreadPool* pool, const LowPassPyramid<u8>& pyramid,
+void cleanByLines(MemoryManager* memory, const LowPassPyramid<u8>& pyramid,
                   std::span<PaddedLevel> details, int strength) {
   if (details.size() < 2) return;
   const int searched = details.size() == 3 ? 2 : 1;
-  LineFindings findings(memory, pool, details[searched], {memory, pyramid[searched]},
+  LineFindings findings(memory, details[searched], {memory, pyramid[searched]},
                         static_cast<float>(strength * 0.2));
   for (const int level : {1, 0}) {
     const Plane<u8> detail = details[level].inner();
-    if (level != searched) findings = findings.enlarged(memory, pool, detail.size());
-    findings.blend(pool, detail, detail);
+    if (level != searched) findings = findings.enlarged(memory, detail.size());
+    findings.blend(detail, detail);
   }
 }
 
 // Uses up the finer levels' details, which have been added by then.
-void addCoarseDetail(ThreadPool* pool, const Details& details, int level, LevelBoost boost,
-                     Plane<u8> image) {
-  for (; level > 1; --level)
-    PyramidExpand(pool, details[level].inner(), details[level - 1].inner());
+void addCoarseDetail(const Details& details, int level, LevelBoost boost, Plane<u8> image) {
+  for (; level > 1; --level) PyramidExpand(details[level].inner(), details[level - 1].inner());
   const Plane<u8> half = details[1].inner();
-  forRows(pool, image.height, [&](int y) {
+  forRows({0, image.height}, [&](int y) {
     combineWithMidpoints(coarseRowsOf<u8>(y, half), half.width, image.row(y), image.row(y),
                          image.width, boostFormula(boost));
   });
@@ -68,39 +65,38 @@ void addCoarseDetail(ThreadPool* pool, const Details& details, int level, LevelB
 
 }  // namespace
 
-Result PyramidDetailBoost(MemoryManager* memory, ThreadPool* pool, Plane<u8> image,
+Result PyramidDetailBoost(MemoryManager* memory, Plane<u8> image,
                           std::span<const LevelBoost> levels, int rangeStrength, DetailPath path) {
   if (!isPyramidJob(image.size(), image.size(), std::ssize(levels))) return kInvalidArgument;
   if (path != DetailPath::kRange && path != DetailPath::kWeight) return kOk;
 
   const int count = levelsThatFit(image.size(), static_cast<int>(levels.size()));
-  const LowPassPyramid<u8> pyramid = BuildLowPassPyramid(memory, pool, image, count);
+  const LowPassPyramid<u8> pyramid = BuildLowPassPyramid(memory, image, count);
   Details details;
-  for (int level = 0; level < count; ++level)
-    details[level] = detailOf(memory, pool, pyramid[level]);
+  for (int level = 0; level < count; ++level) details[level] = detailOf(memory, pyramid[level]);
 
   const std::span<PaddedLevel> made = std::span(details).first(count);
   if (rangeStrength > 0 && path == DetailPath::kRange) {
-    cleanByRange(memory, pool, made, rangeStrength);
+    cleanByRange(memory, made, rangeStrength);
   } else if (rangeStrength > 0) {
-    cleanByLines(memory, pool, pyramid, made, rangeStrength);
+    cleanByLines(memory, pyramid, made, rangeStrength);
   }
 
-  ScaledDetailAddBack(pool, image, details[0].inner(), image, levels[0]);
+  ScaledDetailAddBack(image, details[0].inner(), image, levels[0]);
   for (int level = 1; level < count; ++level) {
-    addCoarseDetail(pool, details, level, levels[level], image);
+    addCoarseDetail(details, level, levels[level], image);
   }
   return kOk;
 }
 
-void DetailLayer14641Parallel(ThreadPool* pool, ConstPlane<u8> src, Plane<u8> detail) {
-  forRows(pool, src.height,
+void DetailLayer14641Parallel(ConstPlane<u8> src, Plane<u8> detail) {
+  forRows({0, src.height},
           [&](int y) { binomialDetailRow(src, y, detail.row(y), detail.row(y), kDetailByte); });
 }
 
-void ScaledDetailAddBack(ThreadPool* pool, ConstPlane<u8> base, ConstPlane<u8> detail,
-                         Plane<u8> out, LevelBoost boost) {
-  mapInBands(pool, out, boostFormula(boost), base, detail);
+void ScaledDetailAddBack(ConstPlane<u8> base, ConstPlane<u8> detail, Plane<u8> out,
+                         LevelBoost boost) {
+  mapInBands(out, boostFormula(boost), base, detail);
 }
 
 }  // namespace lowlux::gloaming

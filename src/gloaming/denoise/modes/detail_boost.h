@@ -6,7 +6,6 @@
 #include "base/memory/memory_manager.h"
 #include "base/plane.h"
 #include "base/result.h"
-#include "threadpool/thread_pool.h"
 
 namespace lowlux::gloaming {
 
@@ -24,17 +23,17 @@ enum class DetailPath {
 // Takes the detail of each level of a pyramid, cleans it when `rangeStrength` is above 0, and adds
 // it to `image`, the full size's first. An unknown path does nothing. kInvalidArgument for an empty
 // plane or other than 1 to 4 levels; a plane too small for all gets fewer. When memory runs out,
-// `image` is as it was. With a null pool, kRange cleans to other bytes (see range_filters.h).
-[[nodiscard]] Result PyramidDetailBoost(MemoryManager* memory, ThreadPool* pool, Plane<u8> image,
+// `image` is as it was.
+[[nodiscard]] Result PyramidDetailBoost(MemoryManager* memory, Plane<u8> image,
                                         std::span<const LevelBoost> levels, int rangeStrength,
                                         DetailPath path);
 
 // A plane less its 5 x 5 binomial mean, into another plane; a difference of one level is none. The
 // threaded pipeline knows it as Blur14641Parallel.
-void DetailLayer14641Parallel(ThreadPool* pool, ConstPlane<u8> src, Plane<u8> detail);
+void DetailLayer14641Parallel(ConstPlane<u8> src, Plane<u8> detail);
 
 // `out` may be `base`.
-void ScaledDetailAddBack(ThreadPool* pool, ConstPlane<u8> base, ConstPlane<u8> detail,
-                         Plane<u8> out, LevelBoost boost);
+void ScaledDetailAddBack(ConstPlane<u8> base, ConstPlane<u8> detail, Plane<u8> out,
+                         LevelBoost boost);
 
 }  // namespace lowlux::gloaming

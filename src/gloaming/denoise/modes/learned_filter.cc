@@ -104,14 +104,14 @@ LearnedWeightSet learnedWeightSet(int number) {
   return kCompiledSets[number - 1];
 }
 
-void LearnedDetailFilter(MemoryManager* memory, ThreadPool* pool, ConstPlane<u8> src, Plane<u8> dst,
+void LearnedDetailFilter(MemoryManager* memory, ConstPlane<u8> src, Plane<u8> dst,
                          std::span<const float, kLearnedWeightCount> weights) {
   if (src.width < kSide || src.height < kSide) return copyPlane(src, dst);
   const LearnedWeightsQ8 q8 = quantised(weights);
   assert(hasExactSums(q8));
   const Rect inner = interiorOf(src.size(), kRadius);
   const int stripsAcross = ceilDiv(inner.width(), kStrip.width);
-  runBands(pool, stripsAcross * ceilDiv(inner.height(), kStrip.height), [&](int i) {
+  runParts(stripsAcross * ceilDiv(inner.height(), kStrip.height), [&](int i) {
     const Point<int> corner{inner.left + i % stripsAcross * kStrip.width,
                             inner.top + i / stripsAcross * kStrip.height};
     const Rect strip = Rect::at(corner, kStrip).intersected(inner);

@@ -7,7 +7,6 @@
 
 #include "base/memory/memory_manager.h"
 #include "base/plane.h"
-#include "threadpool/thread_pool.h"
 
 namespace lowlux::gloaming {
 
@@ -24,7 +23,7 @@ LearnedWeightSet learnedWeightSet(int number);
 // The outer three rows and columns are copied. `dst` is another plane of the same size. The
 // magnitudes in a kernel add up to less than 256, so that its sums are exact; trained ones
 // reach 12.
-void LearnedDetailFilter(MemoryManager* memory, ThreadPool* pool, ConstPlane<u8> src, Plane<u8> dst,
+void LearnedDetailFilter(MemoryManager* memory, ConstPlane<u8> src, Plane<u8> dst,
                          std::span<const float, kLearnedWeightCount> weights);
 
 }  // namespace lowlux::gloaming

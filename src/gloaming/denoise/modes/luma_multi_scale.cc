@@ -11,17 +11,17 @@ namespace {
 constexpr int kSmallestSide = 8;
 
 // What a guided filter, guided by the plane itself, changes in it.
-Result findCorrection(MemoryManager* memory, ThreadPool* pool, ConstPlane<u8> plane,
-                      Plane<u8> correction, float strength) {
+Result findCorrection(MemoryManager* memory, ConstPlane<u8> plane, Plane<u8> correction,
+                      float strength) {
   constexpr double kEpsPerStrength = 0.4064025;
   const GuidedFilterParams params{
       .radius = 3, .eps = static_cast<float>(strength * kEpsPerStrength), .subsample = 2};
   GuidedFilterContext filter{.memory = memory, .mode = GuidedFilterMode::kSubsampled};
   const ImageRecord image = grayImageOf(correction);
   copyPlane(plane, correction);
-  if (const Result result = GuidedFilterPrepare(pool, filter, image, params, 1)) return result;
-  if (const Result result = GuidedFilterRun(pool, filter, image, image)) return result;
-  BandDetailOp(pool, correction, plane, correction);
+  if (const Result result = GuidedFilterPrepare(filter, image, params, 1)) return result;
+  if (const Result result = GuidedFilterRun(filter, image, image)) return result;
+  BandDetailOp(correction, plane, correction);
   return kOk;
 }
 
@@ -38,33 +38,33 @@ bool isFitJob(Size src, Size dst) {
 
 }  // namespace
 
-Result LumaDenoiseMultiScale8(MemoryManager* memory, ThreadPool* pool, ConstPlane<u8> src,
-                              Plane<u8> dst, float strength) {
+Result LumaDenoiseMultiScale8(MemoryManager* memory, ConstPlane<u8> src, Plane<u8> dst,
+                              float strength) {
   if (!isFitJob(src.size(), dst.size())) return kInvalidArgument;
-  const LowPassPyramid<u8> pyramid = BuildLowPassPyramid(memory, pool, src, 3);
+  const LowPassPyramid<u8> pyramid = BuildLowPassPyramid(memory, src, 3);
   OwnedPlane<u8> correction(memory, pyramid[2].size());
-  if (const Result result = findCorrection(memory, pool, pyramid[2], correction, strength)) {
+  if (const Result result = findCorrection(memory, pyramid[2], correction, strength)) {
     return result;
   }
   for (const int level : {1, 0}) {
     OwnedPlane<u8> finer(memory, pyramid[level].size());
-    PyramidExpand(pool, correction, finer);
+    PyramidExpand(correction, finer);
     correction = std::move(finer);
   }
-  mapInBands(pool, dst, kMerged, src, correction);
+  mapInBands(dst, kMerged, src, correction);
   return kOk;
 }
 
-Result LumaDenoiseMultiScale10(MemoryManager* memory, ThreadPool* pool, ConstPlane<u16> src,
-                               Plane<u16> dst, float strength) {
+Result LumaDenoiseMultiScale10(MemoryManager* memory, ConstPlane<u16> src, Plane<u16> dst,
+                               float strength) {
   if (!isFitJob(src.size(), dst.size())) return kInvalidArgument;
   const OwnedPlane<u8> bytes(memory, src.size());
-  mapInBands(pool, bytes, kWordInByte, asSigned(src));
-  if (const Result result = LumaDenoiseMultiScale8(memory, pool, bytes, bytes, strength)) {
+  mapInBands(bytes, kWordInByte, asSigned(src));
+  if (const Result result = LumaDenoiseMultiScale8(memory, bytes, bytes, strength)) {
     return result;
   }
   mapInBands(
-      pool, dst, [](u8 byte) { return 4 * byte; }, bytes);
+      dst, [](u8 byte) { return 4 * byte; }, bytes);
   return kOk;
 }
 

@@ -6,7 +6,6 @@
 #include "base/memory/memory_manager.h"
 #include "base/plane.h"
 #include "base/result.h"
-#include "threadpool/thread_pool.h"
 
 namespace lowlux::gloaming {
 
@@ -16,16 +15,15 @@ namespace lowlux::gloaming {
 // memory runs out. kInvalidArgument for other than 1 to 4 levels, or planes that are empty or
 // differ in size. A plane too small for all levels gets fewer.
 template <typename T>
-[[nodiscard]] Result MultiScaleBilateral(MemoryManager* memory, ThreadPool* pool, ConstPlane<T> src,
-                                         Plane<T> dst, ConstPlane<u8> weightMap, int strength,
-                                         bool refineFinest, int levels);
+[[nodiscard]] Result MultiScaleBilateral(MemoryManager* memory, ConstPlane<T> src, Plane<T> dst,
+                                         ConstPlane<u8> weightMap, int strength, bool refineFinest,
+                                         int levels);
 inline constexpr auto& MultiScaleBilateral8 = MultiScaleBilateral<u8>;
 inline constexpr auto& MultiScaleBilateral10 = MultiScaleBilateral<u16>;
 
 // The same with one strength for each level. The first, when above 0, refines the full size.
-[[nodiscard]] Result MultiScaleBilateralMainLevels8(MemoryManager* memory, ThreadPool* pool,
-                                                    ConstPlane<u8> src, Plane<u8> dst,
-                                                    ConstPlane<u8> weightMap,
+[[nodiscard]] Result MultiScaleBilateralMainLevels8(MemoryManager* memory, ConstPlane<u8> src,
+                                                    Plane<u8> dst, ConstPlane<u8> weightMap,
                                                     std::span<const float> strengths);
 
 }  // namespace lowlux::gloaming

@@ -13,13 +13,13 @@ namespace {
 using LevelFilter = FunctionRef<bool(int level, const PaddedLevel& noisy, Plane<u8> filtered)>;
 
 // `out`, which may be `src`, becomes `src` with the corrections of all reduced levels.
-void correctFromReducedLevels(MemoryManager* memory, ThreadPool* pool, ConstPlane<u8> src,
-                              Plane<u8> out, int levels, LevelFilter filter) {
-  const LowPassPyramid<u8> original = BuildLowPassPyramid(memory, pool, src, levels);
+void correctFromReducedLevels(MemoryManager* memory, ConstPlane<u8> src, Plane<u8> out, int levels,
+                              LevelFilter filter) {
+  const LowPassPyramid<u8> original = BuildLowPassPyramid(memory, src, levels);
   OwnedPlane<u8> correction;
   const auto correct = [&](int level, Plane<u8> corrected) {
     if (correction.empty()) return copyPlane(original[level], corrected);
-    addCoarseCorrection(pool, correction, original[level], corrected);
+    addCoarseCorrection(correction, original[level], corrected);
   };
   for (int level = levels - 1; level > 0; --level) {
     const PaddedLevel noisy(memory, original[level].size());
@@ -27,7 +27,7 @@ void correctFromReducedLevels(MemoryManager* memory, ThreadPool* pool, ConstPlan
     noisy.fillFrame();
     correction = OwnedPlane<u8>(memory, original[level].size());
     if (filter(level, noisy, correction)) {
-      BandDetailOp(pool, correction, original[level], correction);
+      BandDetailOp(correction, original[level], correction);
     } else {
       correction = {};
     }
@@ -35,17 +35,16 @@ void correctFromReducedLevels(MemoryManager* memory, ThreadPool* pool, ConstPlan
   correct(0, out);
 }
 
-void filterDirectionally(MemoryManager* memory, ThreadPool* pool, const PaddedLevel& src,
-                         const PaddedLevel& guide, Plane<u8> dst, float strength) {
+void filterDirectionally(MemoryManager* memory, const PaddedLevel& src, const PaddedLevel& guide,
+                         Plane<u8> dst, float strength) {
   const PaddedLevel filtered(memory, dst.size());
-  DirectionalWeightFilter(pool, src.whole(), guide.whole(), filtered.whole(), strength);
+  DirectionalWeightFilter(src.whole(), guide.whole(), filtered.whole(), strength);
   copyPlane(filtered.inner(), dst);
 }
 
 // One call of PyramidDenoise.
 struct ModeRun {
   MemoryManager* memory;
-  ThreadPool* pool;
   PyramidMode mode;
   std::span<const float> strengths;
   bool halfSizeInherits;
@@ -55,20 +54,20 @@ struct ModeRun {
   bool filterReduced(int level, const PaddedLevel& noisy, Plane<u8> filtered) {
     const float strength = strengths[level];
     if (level == 1 && halfSizeInherits) {
-      findings = findings.enlarged(memory, pool, filtered.size());
-      findings.blend(pool, noisy.inner(), filtered);
+      findings = findings.enlarged(memory, filtered.size());
+      findings.blend(noisy.inner(), filtered);
     } else if (!(strength > 0)) {
       findings = {};
       return false;
     } else if (mode == PyramidMode::kDirectional) {
-      filterDirectionally(memory, pool, noisy, noisy, filtered, strength);
+      filterDirectionally(memory, noisy, noisy, filtered, strength);
     } else if (mode == PyramidMode::kRangeKernel) {
-      RangeKernelFilter(memory, pool, noisy.inner(), filtered, strength);
+      RangeKernelFilter(memory, noisy.inner(), filtered, strength);
     } else {
       findings = guide[level].empty()
-                     ? LineFindings(memory, pool, noisy, noisy, strength)
-                     : LineFindings(memory, pool, noisy, {memory, guide[level]}, strength);
-      findings.blend(pool, noisy.inner(), filtered);
+                     ? LineFindings(memory, noisy, noisy, strength)
+                     : LineFindings(memory, noisy, {memory, guide[level]}, strength);
+      findings.blend(noisy.inner(), filtered);
     }
     return true;
   }
@@ -77,29 +76,28 @@ struct ModeRun {
     const float strength = strengths[0];
     switch (mode) {
       case PyramidMode::kLineBlend:
-        return findings.enlarged(memory, pool, work.size()).blend(pool, work, work);
+        return findings.enlarged(memory, work.size()).blend(work, work);
       case PyramidMode::kGuidedRange: {
-        RangeFilterWork rangeWork(memory, pool);
+        RangeFilterWork rangeWork(memory);
         return RangeWeightedLevelFilter5x5(rangeWork, work, work, {}, 10 * strength);
       }
       case PyramidMode::kGuidedDirectional:
-        return filterDirectionally(memory, pool, {memory, work}, {memory, guide[0]}, work,
-                                   strength);
+        return filterDirectionally(memory, {memory, work}, {memory, guide[0]}, work, strength);
       case PyramidMode::kDirectional: {
         const PaddedLevel noisy(memory, work);
-        return filterDirectionally(memory, pool, noisy, noisy, work, strength);
+        return filterDirectionally(memory, noisy, noisy, work, strength);
       }
       case PyramidMode::kRangeKernel:
-        return RangeKernelFilter(memory, pool, work, work, strength);
+        return RangeKernelFilter(memory, work, work, strength);
     }
   }
 };
 
 }  // namespace
 
-Result PyramidDenoise(MemoryManager* memory, ThreadPool* pool, ConstPlane<u8> src,
-                      ConstPlane<u8> guide, Plane<u8> work, std::span<const float> strengths,
-                      int level1Variant, PyramidMode mode) {
+Result PyramidDenoise(MemoryManager* memory, ConstPlane<u8> src, ConstPlane<u8> guide,
+                      Plane<u8> work, std::span<const float> strengths, int level1Variant,
+                      PyramidMode mode) {
   constexpr int kInheritingVariant = 4;
   if (!isPyramidJob(src.size(), work.size(), std::ssize(strengths)) || guide.size() != src.size()) {
     return kInvalidArgument;
@@ -111,12 +109,11 @@ Result PyramidDenoise(MemoryManager* memory, ThreadPool* pool, ConstPlane<u8> sr
   const bool guidesItself = mode == PyramidMode::kLineBlend ? guide.data == src.data : !blendsLines;
   ModeRun run{
       .memory = memory,
-      .pool = pool,
       .mode = mode,
       .strengths = strengths,
       .halfSizeInherits = blendsLines && level1Variant == kInheritingVariant && levels > 2,
-      .guide = BuildLowPassPyramid(memory, pool, guidesItself ? ConstPlane<u8>() : guide, levels)};
-  correctFromReducedLevels(memory, pool, src, work, levels,
+      .guide = BuildLowPassPyramid(memory, guidesItself ? ConstPlane<u8>() : guide, levels)};
+  correctFromReducedLevels(memory, src, work, levels,
                            [&](int level, const PaddedLevel& noisy, Plane<u8> filtered) {
                              return run.filterReduced(level, noisy, filtered);
                            });
@@ -124,15 +121,14 @@ Result PyramidDenoise(MemoryManager* memory, ThreadPool* pool, ConstPlane<u8> sr
   return kOk;
 }
 
-Result PyramidDenoiseWeighted(MemoryManager* memory, ThreadPool* pool, ConstPlane<u8> src,
-                              Plane<u8> dst, ConstPlane<u8> weight, int window,
-                              std::span<const float> strengths) {
+Result PyramidDenoiseWeighted(MemoryManager* memory, ConstPlane<u8> src, Plane<u8> dst,
+                              ConstPlane<u8> weight, int window, std::span<const float> strengths) {
   if (!isPyramidJob(src.size(), dst.size(), std::ssize(strengths)) || window < 1 || window > 3) {
     return kInvalidArgument;
   }
   const int levels = levelsThatFit(src.size(), static_cast<int>(strengths.size()));
-  const LowPassPyramid<u8> weights = BuildLowPassPyramid(memory, pool, weight, levels);
-  RangeFilterWork work(memory, pool);
+  const LowPassPyramid<u8> weights = BuildLowPassPyramid(memory, weight, levels);
+  RangeFilterWork work(memory);
   const auto filter = [&](int level, const PaddedLevel& noisy, Plane<u8> filtered) {
     if (!(strengths[level] > 0)) {
       work.nextLevel();
@@ -144,11 +140,11 @@ Result PyramidDenoiseWeighted(MemoryManager* memory, ThreadPool* pool, ConstPlan
 
   if (strengths[0] > 0) {
     const PaddedLevel noisy(memory, src.size());
-    correctFromReducedLevels(memory, pool, src, noisy.inner(), levels, filter);
+    correctFromReducedLevels(memory, src, noisy.inner(), levels, filter);
     noisy.fillFrame();
     filter(0, noisy, dst);
   } else {
-    correctFromReducedLevels(memory, pool, src, dst, levels, filter);
+    correctFromReducedLevels(memory, src, dst, levels, filter);
   }
   return kOk;
 }

@@ -5,9 +5,6 @@
 // not filtered and drops the corrections of the coarser ones, except that the full size always
 // takes them. kInvalidArgument for other than 1 to 4 levels, or planes that are empty or differ in
 // size. A plane too small for all levels gets fewer.
-//
-// The range-weighted filters give other bytes with a null pool than with any pool at all; see
-// range_filters.h, and poolWithoutWorkers for a caller that has no threads.
 #pragma once
 
 #include <span>
@@ -15,7 +12,6 @@
 #include "base/memory/memory_manager.h"
 #include "base/plane.h"
 #include "base/result.h"
-#include "threadpool/thread_pool.h"
 
 namespace lowlux::gloaming {
 
@@ -33,18 +29,16 @@ enum class PyramidMode : u32 {
 // The first three modes take their line weights from a pyramid of `guide`; kLineBlend, when that
 // is `src` itself, from the corrected levels. With `level1Variant` 4 they blend the half size by
 // the quarter size's findings. `work` is a plane of its own; an unknown mode leaves it alone.
-[[nodiscard]] Result PyramidDenoise(MemoryManager* memory, ThreadPool* pool, ConstPlane<u8> src,
-                                    ConstPlane<u8> guide, Plane<u8> work,
-                                    std::span<const float> strengths, int level1Variant,
-                                    PyramidMode mode);
+[[nodiscard]] Result PyramidDenoise(MemoryManager* memory, ConstPlane<u8> src, ConstPlane<u8> guide,
+                                    Plane<u8> work, std::span<const float> strengths,
+                                    int level1Variant, PyramidMode mode);
 
 // With RangeWeightedLevelFilter at every level, whose stars reach `window` pixels, which is 1 to 3.
 // `weight` has a byte for every 4 x 4 pixels (see blockFactor); none, {}, is the same as 64
 // everywhere and cheaper (PyramidDenoiseWeightedPlain against PyramidDenoiseWeightedMap). `dst` may
 // be `src`.
-[[nodiscard]] Result PyramidDenoiseWeighted(MemoryManager* memory, ThreadPool* pool,
-                                            ConstPlane<u8> src, Plane<u8> dst,
-                                            ConstPlane<u8> weight, int window,
+[[nodiscard]] Result PyramidDenoiseWeighted(MemoryManager* memory, ConstPlane<u8> src,
+                                            Plane<u8> dst, ConstPlane<u8> weight, int window,
                                             std::span<const float> strengths);
 
 }  // namespace lowlux::gloaming

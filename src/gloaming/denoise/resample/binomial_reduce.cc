@@ -8,34 +8,34 @@
 
 namespace lowlux::gloaming {
 
-void Reduce2xParallel(ThreadPool* pool, ConstPlane<u8> src, Plane<u8> dst) {
+void Reduce2xParallel(ConstPlane<u8> src, Plane<u8> dst) {
   dst.width = std::min(dst.width, src.width / 2);
-  forBands(pool, dst.height, [&](Range rows) { pyramidReduceRows(src, dst, rows); });
+  forBands({0, dst.height}, [&](Range rows) { pyramidReduceRows(src, dst, rows); });
 }
 
-void Reduce2xParallelB(ThreadPool* pool, ConstPlane<u8> src, Plane<u8> dst) {
-  forBands(pool, dst.height, [&](Range rows) {
+void Reduce2xParallelB(ConstPlane<u8> src, Plane<u8> dst) {
+  forBands({0, dst.height}, [&](Range rows) {
     binomialRows<3, 2, 2>(src, dst, rows, {.rows = Border::kMirror, .columns = Border::kRepeat});
   });
 }
 
-void Reduce4xParallel(ThreadPool* pool, ConstPlane<u8> src, Plane<u8> dst) {
+void Reduce4xParallel(ConstPlane<u8> src, Plane<u8> dst) {
   const int width = std::min(dst.width, src.width / 4);
   if (width == 0) return;
-  forRows(pool, std::min(dst.height, src.height / 4), [&](int y) {
+  forRows({0, std::min(dst.height, src.height / 4)}, [&](int y) {
     binomialRow<5, 4>(src, y, dst.row(y), width, kMirroredBorders);
     extendRow(dst.row(y), width, 0, dst.width - width, Border::kRepeat);
   });
 }
 
-Result PyramidReduceStep(MemoryManager* memory, ThreadPool* pool, const ImageRecord& src,
-                         const ImageRecord& dst, int mode) {
+Result PyramidReduceStep(MemoryManager* memory, const ImageRecord& src, const ImageRecord& dst,
+                         int mode) {
   constexpr int kSmallestSmoothed = 6;
   const bool keepsChromaSize = mode == 0;
   if (!isSemiPlanar420(src.u32Format) || dst.u32Format != (keepsChromaSize ? kI444 : kI420)) {
     return kUnsupported;
   }
-  Reduce2xParallel(pool, lumaOf(src), lumaOf(dst));
+  Reduce2xParallel(lumaOf(src), lumaOf(dst));
   if (keepsChromaSize && (std::min(src.i32Width, src.i32Height) < kSmallestSmoothed ||
                           !src.ppu8Plane[1] || !dst.ppu8Plane[1] || !dst.ppu8Plane[2])) {
     return kOk;
@@ -46,10 +46,10 @@ Result PyramidReduceStep(MemoryManager* memory, ThreadPool* pool, const ImageRec
   const OwnedPlane<u8> filtered(
       memory, {std::min(2 * first.width, pairs.width), std::min(first.height, pairs.height)});
   if (keepsChromaSize) {
-    forBands(pool, filtered.height,
+    forBands({0, filtered.height},
              [&](Range rows) { binomialRows<3, 1, 2>(pairs, filtered, rows, kMirroredBorders); });
   } else {
-    Reduce2xParallelB(pool, pairs, filtered);
+    Reduce2xParallelB(pairs, filtered);
   }
   splitPairs(filtered, first, planeOf(dst, 2));
   return kOk;

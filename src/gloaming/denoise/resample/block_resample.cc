@@ -16,9 +16,9 @@ constexpr auto kMeanInByte = [](u16 sum) {
 };
 
 template <typename T>
-Result downscale4x4(ThreadPool* pool, ConstPlane<T> src, Plane<u8> dst, int channels) {
+Result downscale4x4(ConstPlane<T> src, Plane<u8> dst, int channels) {
   if (channels != 1 && channels != 2) return kUnsupported;
-  forRows(pool, dst.height, [&](int y) {
+  forRows({0, dst.height}, [&](int y) {
     if (channels == 1) {
       blockSumRow<4, 1>(src, y, dst.row(y), dst.width, kMeanInByte<T, 4>);
     } else {
@@ -29,8 +29,8 @@ Result downscale4x4(ThreadPool* pool, ConstPlane<T> src, Plane<u8> dst, int chan
 }
 
 template <typename T>
-void downscale2x2Chroma(ThreadPool* pool, ConstPlane<T> pairs, Plane<u8> first, Plane<u8> second) {
-  forRows(pool, first.height, [&](int y) {
+void downscale2x2Chroma(ConstPlane<T> pairs, Plane<u8> first, Plane<u8> second) {
+  forRows({0, first.height}, [&](int y) {
     const T* upper = pairs.row(2 * y);
     const T* lower = pairs.row(2 * y + 1);
     const auto mean = [=](int i) {
@@ -48,10 +48,10 @@ void downscale2x2Chroma(ThreadPool* pool, ConstPlane<T> pairs, Plane<u8> first, 
 }
 
 template <typename T>
-void boxDownscale(ThreadPool* pool, ConstPlane<T> src, Plane<T> dst) {
+void boxDownscale(ConstPlane<T> src, Plane<T> dst) {
   constexpr u32 kNinthQ15 = 3640;
   const auto inside = [](int index, int count) { return std::min(std::abs(index), count - 1); };
-  forRows(pool, dst.height, [&](int y) {
+  forRows({0, dst.height}, [&](int y) {
     for (int i = 0; i < dst.width; ++i) {
       u32 sum = 0;
       for (int dy = -1; dy <= 1; ++dy) {
@@ -65,38 +65,32 @@ void boxDownscale(ThreadPool* pool, ConstPlane<T> src, Plane<T> dst) {
 
 }  // namespace
 
-Result Downscale4x4Parallel(ThreadPool* pool, ConstPlane<u16> src, Plane<u8> dst, int channels) {
-  return downscale4x4<u16>(pool, src, dst, channels);
+Result Downscale4x4Parallel(ConstPlane<u16> src, Plane<u8> dst, int channels) {
+  return downscale4x4<u16>(src, dst, channels);
 }
 
-Result Downscale4x4ParallelB(ThreadPool* pool, ConstPlane<u8> src, Plane<u8> dst, int channels) {
-  return downscale4x4<u8>(pool, src, dst, channels);
+Result Downscale4x4ParallelB(ConstPlane<u8> src, Plane<u8> dst, int channels) {
+  return downscale4x4<u8>(src, dst, channels);
 }
 
-void Downscale2x2ChromaParallel(ThreadPool* pool, ConstPlane<u16> pairs, Plane<u8> first,
-                                Plane<u8> second) {
-  downscale2x2Chroma<u16>(pool, pairs, first, second);
+void Downscale2x2ChromaParallel(ConstPlane<u16> pairs, Plane<u8> first, Plane<u8> second) {
+  downscale2x2Chroma<u16>(pairs, first, second);
 }
 
-void Downscale2x2ChromaParallelB(ThreadPool* pool, ConstPlane<u8> pairs, Plane<u8> first,
-                                 Plane<u8> second) {
-  downscale2x2Chroma<u8>(pool, pairs, first, second);
+void Downscale2x2ChromaParallelB(ConstPlane<u8> pairs, Plane<u8> first, Plane<u8> second) {
+  downscale2x2Chroma<u8>(pairs, first, second);
 }
 
-void BoxDownscaleParallel(ThreadPool* pool, ConstPlane<u8> src, Plane<u8> dst) {
-  boxDownscale(pool, src, dst);
+void BoxDownscaleParallel(ConstPlane<u8> src, Plane<u8> dst) { boxDownscale(src, dst); }
+
+void BoxDownscaleParallelB(ConstPlane<u16> src, Plane<u16> dst) { boxDownscale(src, dst); }
+
+void UpscaleBackParallel(ConstPlane<u8> src, Plane<u8> dst) {
+  forBands({0, dst.height}, [&](Range rows) { enlargePairs(src, dst, rows); });
 }
 
-void BoxDownscaleParallelB(ThreadPool* pool, ConstPlane<u16> src, Plane<u16> dst) {
-  boxDownscale(pool, src, dst);
-}
-
-void UpscaleBackParallel(ThreadPool* pool, ConstPlane<u8> src, Plane<u8> dst) {
-  forBands(pool, dst.height, [&](Range rows) { enlargePairs(src, dst, rows); });
-}
-
-void UpscaleBackParallelB(ThreadPool* pool, ConstPlane<u16> src, Plane<u16> dst) {
-  forBands(pool, dst.height, [&](Range rows) { enlargePairs(src, dst, rows); });
+void UpscaleBackParallelB(ConstPlane<u16> src, Plane<u16> dst) {
+  forBands({0, dst.height}, [&](Range rows) { enlargePairs(src, dst, rows); });
 }
 
 }  // namespace lowlux::gloaming

@@ -4,28 +4,25 @@
 
 #include "base/plane.h"
 #include "base/result.h"
-#include "threadpool/thread_pool.h"
 
 namespace lowlux::gloaming {
 
 // The mean of every 4 x 4 pixels of `channels` samples, from 10 bits or (B) from 8. kUnsupported
 // for other than 1 or 2 channels.
-Result Downscale4x4Parallel(ThreadPool* pool, ConstPlane<u16> src, Plane<u8> dst, int channels);
-Result Downscale4x4ParallelB(ThreadPool* pool, ConstPlane<u8> src, Plane<u8> dst, int channels);
+Result Downscale4x4Parallel(ConstPlane<u16> src, Plane<u8> dst, int channels);
+Result Downscale4x4ParallelB(ConstPlane<u8> src, Plane<u8> dst, int channels);
 
 // The mean of every 2 x 2 pairs, each member into a plane of its own.
-void Downscale2x2ChromaParallel(ThreadPool* pool, ConstPlane<u16> pairs, Plane<u8> first,
-                                Plane<u8> second);
-void Downscale2x2ChromaParallelB(ThreadPool* pool, ConstPlane<u8> pairs, Plane<u8> first,
-                                 Plane<u8> second);
+void Downscale2x2ChromaParallel(ConstPlane<u16> pairs, Plane<u8> first, Plane<u8> second);
+void Downscale2x2ChromaParallelB(ConstPlane<u8> pairs, Plane<u8> first, Plane<u8> second);
 
 // The mean of 3 x 3 pairs around every second one, in bytes or (B) in words. The top and left
 // edges mirror, the others repeat.
-void BoxDownscaleParallel(ThreadPool* pool, ConstPlane<u8> src, Plane<u8> dst);
-void BoxDownscaleParallelB(ThreadPool* pool, ConstPlane<u16> src, Plane<u16> dst);
+void BoxDownscaleParallel(ConstPlane<u8> src, Plane<u8> dst);
+void BoxDownscaleParallelB(ConstPlane<u16> src, Plane<u16> dst);
 
 // Doubles a plane of pairs; see enlargePairs.
-void UpscaleBackParallel(ThreadPool* pool, ConstPlane<u8> src, Plane<u8> dst);
-void UpscaleBackParallelB(ThreadPool* pool, ConstPlane<u16> src, Plane<u16> dst);
+void UpscaleBackParallel(ConstPlane<u8> src, Plane<u8> dst);
+void UpscaleBackParallelB(ConstPlane<u16> src, Plane<u16> dst);
 
 }  // namespace lowlux::gloaming

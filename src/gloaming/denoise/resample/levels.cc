@@ -14,44 +14,40 @@ void ReplicateBorder(Plane<u8> padded, int border) {
   if (border > 0 && !inner.empty()) extendPlane(padded, inner, Border::kRepeat);
 }
 
-void PyramidReduceLevel(ThreadPool* pool, ConstPlane<u8> fine, Plane<u8> coarse, int channels) {
+void PyramidReduceLevel(ConstPlane<u8> fine, Plane<u8> coarse, int channels) {
   assert(channels == 1 || channels == 2);
-  if (channels == 1) return Downsample2xParallel8(pool, fine, coarse);
-  forBands(pool, coarse.height,
+  if (channels == 1) return Downsample2xParallel8(fine, coarse);
+  forBands({0, coarse.height},
            [&](Range rows) { binomialRows<3, 2, 2>(fine, coarse, rows, kRepeatedBorders); });
 }
 
 template <typename T>
-LowPassPyramid<T>::LowPassPyramid(MemoryManager* memory, ThreadPool* pool, ConstPlane<T> full,
-                                  int levels)
+LowPassPyramid<T>::LowPassPyramid(MemoryManager* memory, ConstPlane<T> full, int levels)
     : full_(full) {
   assert(levels <= kMaxLevels);
   for (int level = 1; level < levels; ++level) {
     const Size size = levelSize(full.size(), level);
     if (size.area() <= 0) return;
     reduced_[level - 1] = OwnedPlane<T>(memory, size);
-    Downsample2xParallel<T>(pool, (*this)[level - 1], reduced_[level - 1]);
+    Downsample2xParallel<T>((*this)[level - 1], reduced_[level - 1]);
   }
 }
 
 template class LowPassPyramid<u8>;
 template class LowPassPyramid<u16>;
 
-void PyramidExpand(ThreadPool* pool, ConstPlane<u8> coarse, Plane<u8> fine) {
-  Upsample2xParallel(pool, coarse, fine);
+void PyramidExpand(ConstPlane<u8> coarse, Plane<u8> fine) { Upsample2xParallel(coarse, fine); }
+
+void BandDetailOp(ConstPlane<u8> a, ConstPlane<u8> b, Plane<u8> out) {
+  mapInBands(out, kCorrectionOf<u8>, a, b);
 }
 
-void BandDetailOp(ThreadPool* pool, ConstPlane<u8> a, ConstPlane<u8> b, Plane<u8> out) {
-  mapInBands(pool, out, kCorrectionOf<u8>, a, b);
+void BandAddBackOp(ConstPlane<u8> a, ConstPlane<u8> b, Plane<u8> out) {
+  mapInBands(out, kCorrected<u8>, a, b);
 }
 
-void BandAddBackOp(ThreadPool* pool, ConstPlane<u8> a, ConstPlane<u8> b, Plane<u8> out) {
-  mapInBands(pool, out, kCorrected<u8>, a, b);
-}
-
-void addCoarseCorrection(ThreadPool* pool, ConstPlane<u8> correction, ConstPlane<u8> base,
-                         Plane<u8> out) {
-  forRows(pool, out.height, [&](int y) {
+void addCoarseCorrection(ConstPlane<u8> correction, ConstPlane<u8> base, Plane<u8> out) {
+  forRows({0, out.height}, [&](int y) {
     combineWithMidpoints(
         coarseRowsOf<u8>(y, correction), correction.width, base.row(y), out.row(y), out.width,
         [](i16 sample, i16 change) { return clampToByte(sample + change - Depth<u8>::kNoChange); });

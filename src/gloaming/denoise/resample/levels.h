@@ -5,7 +5,6 @@
 #include <array>
 
 #include "base/owned_plane.h"
-#include "threadpool/thread_pool.h"
 
 namespace lowlux::gloaming {
 
@@ -53,7 +52,7 @@ class PaddedLevel {
 };
 
 // [1 2 1] x [1 2 1] at every second pixel, edges repeating. A pixel is 1 or 2 samples.
-void PyramidReduceLevel(ThreadPool* pool, ConstPlane<u8> fine, Plane<u8> coarse, int channels = 1);
+void PyramidReduceLevel(ConstPlane<u8> fine, Plane<u8> coarse, int channels = 1);
 inline constexpr auto& PyramidReduceBands = PyramidReduceLevel;
 
 // A plane, which stays its owner's, and its reductions by Downsample2xParallel. The levels of an
@@ -61,7 +60,7 @@ inline constexpr auto& PyramidReduceBands = PyramidReduceLevel;
 template <typename T>
 class LowPassPyramid {
  public:
-  LowPassPyramid(MemoryManager* memory, ThreadPool* pool, ConstPlane<T> full, int levels);
+  LowPassPyramid(MemoryManager* memory, ConstPlane<T> full, int levels);
 
   ConstPlane<T> operator[](int level) const {
     return level == 0 ? full_ : ConstPlane<T>(reduced_[level - 1]);
@@ -72,20 +71,19 @@ class LowPassPyramid {
   std::array<OwnedPlane<T>, kMaxLevels - 1> reduced_;
 };
 
-inline LowPassPyramid<u8> BuildLowPassPyramid(MemoryManager* memory, ThreadPool* pool,
-                                              ConstPlane<u8> full, int levels) {
-  return {memory, pool, full, levels};
+inline LowPassPyramid<u8> BuildLowPassPyramid(MemoryManager* memory, ConstPlane<u8> full,
+                                              int levels) {
+  return {memory, full, levels};
 }
 
 // Doubling by midpoints; see enlargeByMidpoints.
-void PyramidExpand(ThreadPool* pool, ConstPlane<u8> coarse, Plane<u8> fine);
+void PyramidExpand(ConstPlane<u8> coarse, Plane<u8> fine);
 
 // a - b + 128 and a + b - 128, clamped. `out` may be either.
-void BandDetailOp(ThreadPool* pool, ConstPlane<u8> a, ConstPlane<u8> b, Plane<u8> out);
-void BandAddBackOp(ThreadPool* pool, ConstPlane<u8> a, ConstPlane<u8> b, Plane<u8> out);
+void BandDetailOp(ConstPlane<u8> a, ConstPlane<u8> b, Plane<u8> out);
+void BandAddBackOp(ConstPlane<u8> a, ConstPlane<u8> b, Plane<u8> out);
 
 // PyramidExpand of a correction and BandAddBackOp onto `base` in one pass. `out` may be `base`.
-void addCoarseCorrection(ThreadPool* pool, ConstPlane<u8> correction, ConstPlane<u8> base,
-                         Plane<u8> out);
+void addCoarseCorrection(ConstPlane<u8> correction, ConstPlane<u8> base, Plane<u8> out);
 
 }  // namespace lowlux::gloaming

@@ -26,8 +26,7 @@ bool canHalve(ConstPlane<T> src, Plane<T> dst) {
 }
 
 template <int kStep, typename In, typename Out>
-void filter3x3(ThreadPool* pool, Plane<const In> src, Plane<Out> dst, Filter3x3Weights filter,
-               int top) {
+void filter3x3(Plane<const In> src, Plane<Out> dst, Filter3x3Weights filter, int top) {
   const auto filtered = [&](int x, int y) {
     i64 sum = 0;
     for (int i = 0; i < 9; ++i) {
@@ -38,7 +37,7 @@ void filter3x3(ThreadPool* pool, Plane<const In> src, Plane<Out> dst, Filter3x3W
         filter.divisor == 0 ? sum / 256 : (sum + (filter.divisor >> 1)) / filter.divisor;
     return static_cast<Out>(std::min<i64>(mean, top));
   };
-  forRows(pool, dst.height, [&](int y) {
+  forRows({0, dst.height}, [&](int y) {
     for (int x = 0; x < dst.width; ++x) {
       dst.at(x, y) = filtered(kStep * innerIndex(x, dst.width), kStep * innerIndex(y, dst.height));
     }
@@ -67,10 +66,10 @@ Shares gaussShares(int index, int count) {
 }
 
 template <Shares (*sharesOf)(int index, int count)>
-void enlargeByShares(MultiScaleJob job, ConstPlane<u8> coarse, Plane<u8> fine) {
+void enlargeByShares(MemoryManager* memory, ConstPlane<u8> coarse, Plane<u8> fine) {
   const int margin = std::max(fine.width / 2 - coarse.width, 0) + 2;
-  forBands(job.pool, fine.height, [&](Range rows) {
-    const Buffer<u16> buffer(job.memory, 1 + coarse.width + margin);
+  forBands({0, fine.height}, [&](Range rows) {
+    const Buffer<u16> buffer(memory, 1 + coarse.width + margin);
     u16* const columns = buffer.data() + 1;
     for (int y = rows.begin; y < rows.end; ++y) {
       const Shares down = sharesOf(y, fine.height);
@@ -87,79 +86,77 @@ void enlargeByShares(MultiScaleJob job, ConstPlane<u8> coarse, Plane<u8> fine) {
 }
 
 template <typename In, typename Out, typename Convert>
-void enlargeWithZeros(MultiScaleJob job, Plane<const In> coarse, Plane<Out> fine,
+void enlargeWithZeros(MemoryManager* memory, Plane<const In> coarse, Plane<Out> fine,
                       Filter3x3Weights filter, Range rows, Convert convert) {
-  const OwnedPlane<Out> sparse(job.memory, fine.size(), 0);
+  const OwnedPlane<Out> sparse(memory, fine.size(), 0);
   for (int y = roundUp(std::max(rows.begin, 0), 2); y < std::min(rows.end, fine.height); y += 2) {
     const In* row = coarse.clampedRow(y / 2);
     for (int x = 0; x < fine.width; x += 2) {
       sparse.at(x, y) = convert(row[std::min(x / 2, coarse.width - 1)]);
     }
   }
-  filter3x3<1>(job.pool, ConstPlane<Out>(sparse), fine, filter, kNoTop);
+  filter3x3<1>(ConstPlane<Out>(sparse), fine, filter, kNoTop);
 }
 
 }  // namespace
 
-Result MultiScaleDownPass(MultiScaleJob job, ConstPlane<u8> src, Plane<u8> dst,
-                          ResampleMethod method) {
-  if (method == ResampleMethod::kBox) Downsample2xBox8(job.pool, src, dst);
-  if (method == ResampleMethod::kBinomial) Downsample2xParallel8(job.pool, src, dst);
-  if (method == ResampleMethod::kGauss) return Downsample2xGauss8(job.pool, src, dst);
-  if (method == ResampleMethod::kFilter) Filter3x3Down8(job.pool, src, dst, {kBinomialWeights, 16});
+Result MultiScaleDownPass(ConstPlane<u8> src, Plane<u8> dst, ResampleMethod method) {
+  if (method == ResampleMethod::kBox) Downsample2xBox8(src, dst);
+  if (method == ResampleMethod::kBinomial) Downsample2xParallel8(src, dst);
+  if (method == ResampleMethod::kGauss) return Downsample2xGauss8(src, dst);
+  if (method == ResampleMethod::kFilter) Filter3x3Down8(src, dst, {kBinomialWeights, 16});
   return kOk;
 }
 
-Result MultiScaleDownPass10(MultiScaleJob job, ConstPlane<u16> src, Plane<u16> dst,
-                            ResampleMethod method) {
-  if (method == ResampleMethod::kBox) Downsample2xBox10(job.pool, src, dst);
-  if (method == ResampleMethod::kBinomial) Downsample2xParallel10(job.pool, src, dst);
-  if (method == ResampleMethod::kGauss) return Downsample2xGauss10(job.pool, src, dst);
-  if (method == ResampleMethod::kFilter) Filter3x3Down10(job.pool, src, dst, {kPeakedWeights, 16});
+Result MultiScaleDownPass10(ConstPlane<u16> src, Plane<u16> dst, ResampleMethod method) {
+  if (method == ResampleMethod::kBox) Downsample2xBox10(src, dst);
+  if (method == ResampleMethod::kBinomial) Downsample2xParallel10(src, dst);
+  if (method == ResampleMethod::kGauss) return Downsample2xGauss10(src, dst);
+  if (method == ResampleMethod::kFilter) Filter3x3Down10(src, dst, {kPeakedWeights, 16});
   return kOk;
 }
 
-void MultiScaleUpPass(MultiScaleJob job, ConstPlane<u8> coarse, Plane<u8> fine,
+void MultiScaleUpPass(MemoryManager* memory, ConstPlane<u8> coarse, Plane<u8> fine,
                       ResampleMethod method) {
   switch (method) {
     case ResampleMethod::kBox:
-      return Upsample2xBilinear8(job, coarse, fine);
+      return Upsample2xBilinear8(memory, coarse, fine);
     case ResampleMethod::kBinomial:
-      return Upsample2xParallel(job.pool, coarse, fine);
+      return Upsample2xParallel(coarse, fine);
     case ResampleMethod::kGauss:
-      return Upsample2xGauss8(job, coarse, fine);
+      return Upsample2xGauss8(memory, coarse, fine);
     case ResampleMethod::kFilter:
-      return Upsample2xZeroFill8(job, coarse, fine, {kBinomialWeights, 4}, {0, fine.height});
+      return Upsample2xZeroFill8(memory, coarse, fine, {kBinomialWeights, 4}, {0, fine.height});
   }
 }
 
-void Downsample2xBox8(ThreadPool* pool, ConstPlane<u8> src, Plane<u8> dst) {
-  forBands(pool, dst.height, [&](Range rows) { blockMeanRows<2>(src, dst, rows); });
+void Downsample2xBox8(ConstPlane<u8> src, Plane<u8> dst) {
+  forBands({0, dst.height}, [&](Range rows) { blockMeanRows<2>(src, dst, rows); });
 }
 
-void Downsample2xBox10(ThreadPool* pool, ConstPlane<u16> src, Plane<u16> dst) {
-  forBands(pool, dst.height,
+void Downsample2xBox10(ConstPlane<u16> src, Plane<u16> dst) {
+  forBands({0, dst.height},
            [&](Range rows) { blockMeanRows<2>(asSigned(src), asSigned(dst), rows); });
 }
 
-Result Downsample2xGauss8(ThreadPool* pool, ConstPlane<u8> src, Plane<u8> dst) {
+Result Downsample2xGauss8(ConstPlane<u8> src, Plane<u8> dst) {
   if (!canHalve(src, dst)) return kInvalidArgument;
   const int width = std::min(src.width / 2, dst.width);
-  forRows(pool, dst.height, [&](int y) {
+  forRows({0, dst.height}, [&](int y) {
     binomialRow<5, 2>(src, y, dst.row(y), width, kRepeatedBorders);
     extendRow(dst.row(y), width, 0, dst.width - width, Border::kRepeat);
   });
   return kOk;
 }
 
-Result Downsample2xGauss10(ThreadPool* pool, ConstPlane<u16> src, Plane<u16> dst) {
+Result Downsample2xGauss10(ConstPlane<u16> src, Plane<u16> dst) {
   if (!canHalve(src, dst)) return kInvalidArgument;
   const ConstPlane<i16> words = asSigned(src);
   const Size made{std::min(src.width / 2, dst.width), std::min(src.height / 2, dst.height)};
   const auto folded = [](int index, int count) {
     return index < 0 ? -1 - index : std::min(index, 2 * count - 1 - index);
   };
-  forRows(pool, dst.height, [&](int row) {
+  forRows({0, dst.height}, [&](int row) {
     const int y = std::min(row, made.height - 1);
     // The last row takes the two rows below its centre from two rows higher up.
     const auto rowOfTap = [&](int k) {
@@ -177,50 +174,47 @@ Result Downsample2xGauss10(ThreadPool* pool, ConstPlane<u16> src, Plane<u16> dst
   return kOk;
 }
 
-void Filter3x3Down8(ThreadPool* pool, ConstPlane<u8> src, Plane<u8> dst, Filter3x3Weights filter) {
-  filter3x3<2>(pool, src, dst, filter, Depth<u8>::kTop);
+void Filter3x3Down8(ConstPlane<u8> src, Plane<u8> dst, Filter3x3Weights filter) {
+  filter3x3<2>(src, dst, filter, Depth<u8>::kTop);
 }
 
-void Filter3x3Down10(ThreadPool* pool, ConstPlane<u16> src, Plane<u16> dst,
-                     Filter3x3Weights filter) {
-  filter3x3<2>(pool, asSigned(src), dst, filter, Depth<u16>::kTop);
+void Filter3x3Down10(ConstPlane<u16> src, Plane<u16> dst, Filter3x3Weights filter) {
+  filter3x3<2>(asSigned(src), dst, filter, Depth<u16>::kTop);
 }
 
-void Filter3x3DownRows8To10(ThreadPool* pool, ConstPlane<u8> src, Plane<u16> dst,
-                            Filter3x3Weights filter) {
-  filter3x3<2>(pool, src, dst, filter, Depth<u16>::kTop);
+void Filter3x3DownRows8To10(ConstPlane<u8> src, Plane<u16> dst, Filter3x3Weights filter) {
+  filter3x3<2>(src, dst, filter, Depth<u16>::kTop);
 }
 
-void Filter3x3Same8(ThreadPool* pool, ConstPlane<u8> src, Plane<u8> dst, Filter3x3Weights filter) {
-  filter3x3<1>(pool, src, dst, filter, kNoTop);
+void Filter3x3Same8(ConstPlane<u8> src, Plane<u8> dst, Filter3x3Weights filter) {
+  filter3x3<1>(src, dst, filter, kNoTop);
 }
 
-void Filter3x3Same10(ThreadPool* pool, ConstPlane<u16> src, Plane<u16> dst,
-                     Filter3x3Weights filter) {
-  filter3x3<1>(pool, asSigned(src), dst, filter, kNoTop);
+void Filter3x3Same10(ConstPlane<u16> src, Plane<u16> dst, Filter3x3Weights filter) {
+  filter3x3<1>(asSigned(src), dst, filter, kNoTop);
 }
 
-void Upsample2xBilinear8(MultiScaleJob job, ConstPlane<u8> coarse, Plane<u8> fine) {
-  enlargeByShares<bilinearShares>(job, coarse, fine);
+void Upsample2xBilinear8(MemoryManager* memory, ConstPlane<u8> coarse, Plane<u8> fine) {
+  enlargeByShares<bilinearShares>(memory, coarse, fine);
 }
 
-void Upsample2xGauss8(MultiScaleJob job, ConstPlane<u8> coarse, Plane<u8> fine) {
-  enlargeByShares<gaussShares>(job, coarse, fine);
+void Upsample2xGauss8(MemoryManager* memory, ConstPlane<u8> coarse, Plane<u8> fine) {
+  enlargeByShares<gaussShares>(memory, coarse, fine);
 }
 
-void Upsample2xZeroFill8(MultiScaleJob job, ConstPlane<u8> coarse, Plane<u8> fine,
+void Upsample2xZeroFill8(MemoryManager* memory, ConstPlane<u8> coarse, Plane<u8> fine,
                          Filter3x3Weights filter, Range rows) {
-  enlargeWithZeros(job, coarse, fine, filter, rows, std::identity());
+  enlargeWithZeros(memory, coarse, fine, filter, rows, std::identity());
 }
 
-void Upsample2xZeroFill10To8(MultiScaleJob job, ConstPlane<u16> coarse, Plane<u8> fine,
+void Upsample2xZeroFill10To8(MemoryManager* memory, ConstPlane<u16> coarse, Plane<u8> fine,
                              Filter3x3Weights filter, Range rows) {
-  enlargeWithZeros(job, asSigned(coarse), fine, filter, rows, kWordInByte);
+  enlargeWithZeros(memory, asSigned(coarse), fine, filter, rows, kWordInByte);
 }
 
-void Upsample2xZeroFill10(MultiScaleJob job, ConstPlane<u16> coarse, Plane<u16> fine,
+void Upsample2xZeroFill10(MemoryManager* memory, ConstPlane<u16> coarse, Plane<u16> fine,
                           Filter3x3Weights filter, Range rows) {
-  enlargeWithZeros(job, asSigned(coarse), asSigned(fine), filter, rows, std::identity());
+  enlargeWithZeros(memory, asSigned(coarse), asSigned(fine), filter, rows, std::identity());
 }
 
 }  // namespace lowlux::gloaming

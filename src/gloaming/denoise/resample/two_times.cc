@@ -38,8 +38,8 @@ void Downsample2xKernel(ConstPlane<T> src, Plane<T> dst, Range rows) {
 }
 
 template <typename T>
-void Downsample2xParallel(ThreadPool* pool, ConstPlane<T> src, Plane<T> dst) {
-  forBands(pool, dst.height, [&](Range rows) { Downsample2xKernel(src, dst, rows); });
+void Downsample2xParallel(ConstPlane<T> src, Plane<T> dst) {
+  forBands({0, dst.height}, [&](Range rows) { Downsample2xKernel(src, dst, rows); });
 }
 
 template <typename T>
@@ -55,17 +55,17 @@ void Upsample2xKernel(ConstPlane<T> coarse, Plane<T> fine, Range coarseRows) {
 }
 
 template <typename T>
-void Upsample2xParallel(ThreadPool* pool, ConstPlane<T> coarse, Plane<T> fine) {
-  forBands(pool, coarse.height, [&](Range rows) { Upsample2xKernel(coarse, fine, rows); });
+void Upsample2xParallel(ConstPlane<T> coarse, Plane<T> fine) {
+  forBands({0, coarse.height}, [&](Range rows) { Upsample2xKernel(coarse, fine, rows); });
 }
 
 template void Downsample2xKernel(ConstPlane<u8>, Plane<u8>, Range);
 template void Downsample2xKernel(ConstPlane<u16>, Plane<u16>, Range);
-template void Downsample2xParallel(ThreadPool*, ConstPlane<u8>, Plane<u8>);
-template void Downsample2xParallel(ThreadPool*, ConstPlane<u16>, Plane<u16>);
+template void Downsample2xParallel(ConstPlane<u8>, Plane<u8>);
+template void Downsample2xParallel(ConstPlane<u16>, Plane<u16>);
 template void Upsample2xKernel(ConstPlane<u8>, Plane<u8>, Range);
 template void Upsample2xKernel(ConstPlane<u16>, Plane<u16>, Range);
-template void Upsample2xParallel(ThreadPool*, ConstPlane<u8>, Plane<u8>);
-template void Upsample2xParallel(ThreadPool*, ConstPlane<u16>, Plane<u16>);
+template void Upsample2xParallel(ConstPlane<u8>, Plane<u8>);
+template void Upsample2xParallel(ConstPlane<u16>, Plane<u16>);
 
 }  // namespace lowlux::gloaming

@@ -2,7 +2,6 @@
 #pragma once
 
 #include "base/plane_ops.h"
-#include "threadpool/thread_pool.h"
 
 namespace lowlux::gloaming {
 
@@ -18,7 +17,7 @@ inline constexpr auto& Downsample2xKernel8 = Downsample2xKernel<u8>;
 inline constexpr auto& Downsample2xKernel10 = Downsample2xKernel<u16>;
 
 template <typename T>
-void Downsample2xParallel(ThreadPool* pool, ConstPlane<T> src, Plane<T> dst);
+void Downsample2xParallel(ConstPlane<T> src, Plane<T> dst);
 inline constexpr auto& Downsample2xParallel8 = Downsample2xParallel<u8>;
 inline constexpr auto& Downsample2xParallel10 = Downsample2xParallel<u16>;
 
@@ -31,6 +30,6 @@ inline constexpr auto& Upsample2xKernel8 = Upsample2xKernel<u8>;
 inline constexpr auto& Upsample2xKernel10 = Upsample2xKernel<u16>;
 
 template <typename T>
-void Upsample2xParallel(ThreadPool* pool, ConstPlane<T> coarse, Plane<T> fine);
+void Upsample2xParallel(ConstPlane<T> coarse, Plane<T> fine);
 
 }  // namespace lowlux::gloaming
