@@ -1,5 +1,5 @@
 // A fixed set of workers that start tasks oldest first. Any thread may post and wait, and neither
-// allocates. Engines hand their work to a pool through row_bands.h.
+// allocates. Work in parts gets there through LentPool, in row_bands.h.
 #pragma once
 
 #include <memory>

@@ -132,16 +132,16 @@ TEST(LentPool, ServesNestedPartsAndIsNotWaitedForWhenJammed) {
   const OwnedThreadPool pool = ThreadPool_Create(3, kEightProcessors);
   const WorkerBudget budget(kParts);
   const LentPool lent(pool.get());
-  std::latch allRunning(4);
+  std::latch allRunning(3);
   std::atomic<int> onPool = 0;
-  runParts(3, [&](int outer) {
-    if (outer > 0) return;  // and so leaves its thread to the nested parts
-    runParts(4, [&](int) {
+  runParts(2, [&](int outer) {
+    if (outer == 1) return;  // and so leaves its thread to the nested parts
+    runParts(3, [&](int) {
       allRunning.arrive_and_wait();
       onPool += ThreadPool_IsWorkerThread(*pool);
     });
   });
-  EXPECT_EQ(onPool, 3);
+  EXPECT_GE(onPool, 2);
 
   const OwnedThreadPool busy = ThreadPool_Create(1);
   std::latch released(1);

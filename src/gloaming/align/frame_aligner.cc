@@ -29,9 +29,10 @@ void clearResults(AlignJob& job, std::span<AlignedFrame> frames) {
 }
 
 void forEachMovedFrame(const AlignJob& job, FunctionRef<void(int)> task) {
-  PartQueue frames(job.frameCount, kFramesAtATime, [&](int frame) {
+  const auto align = [&](int frame) {
     if (frame != job.refIndex) task(frame);
-  });
+  };
+  PartQueue frames(job.frameCount, kFramesAtATime, align);
   runParts(std::min(job.frameCount - 1, kFramesAtATime),
            [&](int) { frames.drain(usableThreads()); });
   frames.drain(usableThreads());  // what slow threads have left, if they took all the parts

@@ -21,6 +21,9 @@
 //
 // With those tables no capture runs the other modes, the pre-filter, the refine or anything in 10
 // bits. None ever runs threaded/, a sharpener with entries of its own (threaded/driver.h).
+//
+// The calls below lend the context's threads to all this work. Whoever calls an operation of these
+// folders by itself lends a pool with LentPool, or else new threads are started for each step.
 #pragma once
 
 #include <memory>

@@ -1,7 +1,7 @@
 #include "gloaming/align/models/global_model.h"
 
+#include "base/parallel.h"
 #include "gloaming/align/models/checked_fits.h"
-#include "threadpool/row_bands.h"
 
 namespace lowlux::gloaming::align {
 namespace {

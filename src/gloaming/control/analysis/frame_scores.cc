@@ -5,8 +5,8 @@
 #include <cstdlib>
 
 #include "base/owned_plane.h"
+#include "base/parallel.h"
 #include "gloaming/denoise/sample_depth.h"
-#include "threadpool/row_bands.h"
 
 namespace lowlux::gloaming {
 namespace {

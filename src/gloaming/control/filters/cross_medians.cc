@@ -1,8 +1,8 @@
 #include "gloaming/control/filters/cross_medians.h"
 
 #include "base/owned_plane.h"
+#include "base/parallel.h"
 #include "gloaming/control/filters/cross_median_rows.h"
-#include "threadpool/row_bands.h"
 
 namespace lowlux::gloaming {
 namespace {

@@ -2,7 +2,6 @@
 
 #include "base/plane_ops.h"
 #include "kernels/min_max_filter.h"
-#include "threadpool/row_bands.h"
 
 namespace lowlux::gloaming {
 

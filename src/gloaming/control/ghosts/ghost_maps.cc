@@ -1,11 +1,11 @@
 #include "gloaming/control/ghosts/ghost_maps.h"
 
+#include "base/parallel.h"
 #include "gloaming/control/ghosts/ghost_kernels.h"
 #include "gloaming/control/ghosts/ghost_warps.h"
 #include "gloaming/denoise/engine_image.h"
 #include "gloaming/denoise/resample/binomial_reduce.h"
 #include "gloaming/denoise/resample/block_resample.h"
-#include "threadpool/row_bands.h"
 
 namespace lowlux::gloaming {
 namespace {

@@ -2,10 +2,10 @@
 
 #include <bit>
 
+#include "base/parallel.h"
 #include "base/plane_ops.h"
 #include "kernels/window_sums.h"
 #include "nn/weighted/convolution.h"
-#include "threadpool/row_bands.h"
 
 namespace lowlux::gloaming {
 namespace {
