@@ -29,6 +29,13 @@ constexpr int partsFor(Size size) { return size.area() >= 240'000 ? 16 : 1; }
 // and only then has failed. So a part must not change what it reads before it has all its memory.
 void runParts(int count, FunctionRef<void(int)> part);
 
+// Runs pieces of work of different kinds side by side, as runParts does.
+template <typename... Pieces>
+void runTogether(const Pieces&... pieces) {
+  const FunctionRef<void()> all[] = {pieces...};
+  runParts(sizeof...(pieces), [&all](int index) { all[index](); });
+}
+
 namespace wicken {
 
 // Cuts `range` into runs of ceil(size / parts) indices and calls `body` on each, as runParts does.

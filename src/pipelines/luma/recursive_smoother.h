@@ -3,7 +3,7 @@
 #pragma once
 
 #include <algorithm>
-#include <array>
+#include <utility>
 
 #include "base/owned_plane.h"
 #include "base/parallel.h"
@@ -21,20 +21,22 @@ class RecursiveSmoother {
 
   // The mean of rows-then-columns and columns-then-rows, so that neither direction is favoured.
   void recursiveSmootherRun(Plane<i32> plane) const {
-    std::array<OwnedPlane<i32>, 2> smoothed;
-    runParts(2, [&](int order) {
-      OwnedPlane<i32> copy = clonePlane(memory_, plane);
-      if (order == 0) {
-        smoothRows(copy);
-        smoothColumns(copy);
-      } else {
-        smoothColumns(copy);
-        smoothRows(copy);
-      }
-      smoothed[order] = std::move(copy);
-    });
+    OwnedPlane<i32> rowsFirst, columnsFirst;
+    runTogether(
+        [&] {
+          OwnedPlane<i32> copy = clonePlane(memory_, plane);
+          smoothRows(copy);
+          smoothColumns(copy);
+          rowsFirst = std::move(copy);
+        },
+        [&] {
+          OwnedPlane<i32> copy = clonePlane(memory_, plane);
+          smoothColumns(copy);
+          smoothRows(copy);
+          columnsFirst = std::move(copy);
+        });
     mapSamples(
-        plane, [](i32 a, i32 b) { return (a + b) / 2; }, smoothed[0].view(), smoothed[1].view());
+        plane, [](i32 a, i32 b) { return (a + b) / 2; }, rowsFirst.view(), columnsFirst.view());
   }
 
   // One sweep down and one up, each from the input, joined symmetrically.

@@ -117,10 +117,8 @@ WeightLines fitWeightLines(MemoryManager* memory, ConstPlane<u8> luma, ConstPlan
   const wicken::GuidedCoefficients fits = wicken::guidedFilterU8b.coefficients(
       memory, luma, weights, {.radius = radius, .eps = kFlatVariance});
   WeightLines lines;
-  runParts(2, [&](int part) {
-    if (part == 0) lines.slope = fixedPointMeans(memory, fits.a, radius);
-    if (part == 1) lines.offset = fixedPointMeans(memory, fits.b, radius);
-  });
+  runTogether([&] { lines.slope = fixedPointMeans(memory, fits.a, radius); },
+              [&] { lines.offset = fixedPointMeans(memory, fits.b, radius); });
   return lines;
 }
 
