@@ -14,7 +14,7 @@ namespace {
 
 constexpr float kDefaultEvs[kMaxFrames] = {-18, -12, -6, 0, 6, 6, 6, 6, 6, 6,
                                            6,   6,   6,  6, 6, 6, 6, 6, 6, 6};
-constexpr int kDefaultReference = 3;
+constexpr int kDefaultNormalExposure = 3;
 
 bool isNormalExposure(float ev) { return std::abs(ev) <= 1e-8; }
 
@@ -61,11 +61,11 @@ FrameList frameListOf(const InputFrameList& frames) {
   return list;
 }
 
-int referenceIndexOf(const InputFrameList& frames) {
+int normalExposureOf(const InputFrameList& frames) {
   for (int i = countOf(frames) - 1; i >= 0; --i) {
     if (isNormalExposure(frames.fEvCompVal[i])) return i;
   }
-  return kDefaultReference;
+  return kDefaultNormalExposure;
 }
 
 Result checkBurst(const FrameList& list, const ImageRecord& output) {

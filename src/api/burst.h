@@ -11,7 +11,7 @@ namespace lowlux {
 FrameList frameListOf(const InputFrameList& frames);
 
 // The last frame of normal exposure; without one the fourth, which a short list does not have.
-int referenceIndexOf(const InputFrameList& frames);
+int normalExposureOf(const InputFrameList& frames);
 
 // kInvalidArgument unless the frames and the output are NV12 or NV21 images of one format and one
 // size within the limits of formats.h, with both planes, pitches that hold a row, and finite EVs.

@@ -23,7 +23,7 @@ Result fuse(const ApiHandle& handle, const InputFrameList& frames, const ImageRe
   const FrameList list = frameListOf(frames);
   const ImageRecord& first = list.frames[0];
   if (first.i32Width < kSmallestFrame.width || first.i32Height < kSmallestFrame.height) {
-    std::ignore = copyKeepingPitches(list.frames[referenceIndexOf(frames)], output);
+    std::ignore = copyKeepingPitches(list.frames[normalExposureOf(frames)], output);
     return refuse(kUnsupported, "%d frames of %d x %d; the smallest size is %d x %d", list.count,
                   first.i32Width, first.i32Height, kSmallestFrame.width, kSmallestFrame.height);
   }

@@ -118,14 +118,14 @@ GhostDetector::GhostDetector(MemoryManager* memory, std::span<const ConstPlane<u
 Result GhostDetector::ghostDetectSetReference(int idxRef) {
   const int nInput = static_cast<int>(maps_.size());
   if (!WK_Assert((0 <= idxRef) && (idxRef < nInput))) return kInvalidArgument;
-  if (idxRef == reference_) return kOk;
+  if (idxRef == baseline_) return kOk;
 
-  // The difference is symmetric, so the old reference and the new one only exchange their maps.
-  const int previous = std::exchange(reference_, idxRef);
-  if (previous != kNoReference) std::swap(maps_[previous], maps_[reference_]);
+  // The difference is symmetric, so the old baseline and the new one only exchange their maps.
+  const int previous = std::exchange(baseline_, idxRef);
+  if (previous != kNoBaseline) std::swap(maps_[previous], maps_[baseline_]);
   parallelFor({0, motionMask_.height}, kBands, [&](Range rows) {
     for (int frame = 0; frame < nInput; ++frame) {
-      if (frame != reference_ && frame != previous) match(frame, rows);
+      if (frame != baseline_ && frame != previous) match(frame, rows);
     }
   });
   return kOk;
@@ -137,7 +137,7 @@ void GhostDetector::match(int frame, Range rows) {
       const u8* mask = &motionMask_.at(x, y);
       const int count = std::min(kRun, motionMask_.width - x);
       if (!anyMarked(mask, count)) continue;
-      const Run<u8> changes = countChanges({smallMeans_[reference_], largeMeans_[reference_], x, y},
+      const Run<u8> changes = countChanges({smallMeans_[baseline_], largeMeans_[baseline_], x, y},
                                            {smallMeans_[frame], largeMeans_[frame], x, y});
       mapRow(
           &maps_[frame].at(x, y), count,

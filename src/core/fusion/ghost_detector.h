@@ -8,8 +8,8 @@
 
 namespace lowlux {
 
-// Measures how much the local structure of each frame differs from a reference frame's, by a
-// census: each of a pixel's 11 x 11 neighbours is called darker than, like or brighter than the
+// Measures how much the local structure of each frame differs from one frame's, the baseline's, by
+// a census: each of a pixel's 11 x 11 neighbours is called darker than, like or brighter than the
 // pixel's surroundings, and again than the pixel itself. A neighbour has changed when both
 // verdicts differ between the two frames. Construction is its ghostDetectStart and destruction its
 // ghostDetectRelease; every call has finished its work when it returns, so nobody needs
@@ -21,15 +21,16 @@ class GhostDetector {
   GhostDetector(MemoryManager* memory, std::span<const ConstPlane<u8>> frames,
                 ConstPlane<u8> motionMask);
 
-  // Brings all maps up to date. An index that is no frame's is refused and changes nothing.
+  // Makes that frame the baseline and brings all maps up to date. An index that is no frame's is
+  // refused and changes nothing.
   Result ghostDetectSetReference(int idxRef);
 
   // The share of changed neighbours, 255 standing for all; 0 outside the motion mask and for the
-  // reference itself. Valid until the next reference is set.
+  // baseline itself. Valid until the next baseline is set.
   ConstPlane<u8> ghostDetectGetMap(int frame) const { return maps_[frame]; }
 
  private:
-  static constexpr int kNoReference = -1;
+  static constexpr int kNoBaseline = -1;
 
   void match(int frame, Range rows);
 
@@ -37,7 +38,7 @@ class GhostDetector {
   std::vector<OwnedPlane<i8>> smallMeans_;
   std::vector<OwnedPlane<i8>> largeMeans_;
   std::vector<OwnedPlane<u8>> maps_;
-  int reference_ = kNoReference;
+  int baseline_ = kNoBaseline;
 };
 
 }  // namespace lowlux

@@ -30,7 +30,7 @@ class Generator {
   u64 state_ = ~u64{0};
 };
 
-Position inReference(const PointPair& pair) { return {pair.x0, pair.y0}; }
+Position inAnchor(const PointPair& pair) { return {pair.x0, pair.y0}; }
 Position inFrame(const PointPair& pair) { return {pair.x1, pair.y1}; }
 
 bool onOneLine(Position apex, Position a, Position b) {
@@ -53,7 +53,7 @@ class Sampler {
     for (std::size_t i = 0; i < count && sample_.size() < kSampleSize; ++i) {
       std::swap(shuffled_[i], shuffled_[i + generator_.next() % (count - i)]);
       const PointPair& candidate = shuffled_[i];
-      if (fits(candidate, inReference) && fits(candidate, inFrame)) sample_.push_back(candidate);
+      if (fits(candidate, inAnchor) && fits(candidate, inFrame)) sample_.push_back(candidate);
     }
     return sample_.size() == kSampleSize;
   }
@@ -82,8 +82,8 @@ class Sampler {
 auto isInlierOf(const MotionModel& model) {
   return [model](const PointPair& pair) {
     constexpr double kMinDenominator = 1e-12;
-    if (std::abs(model.denominator(inReference(pair))) < kMinDenominator) return false;
-    const Position mapped = model.map(inReference(pair));
+    if (std::abs(model.denominator(inAnchor(pair))) < kMinDenominator) return false;
+    const Position mapped = model.map(inAnchor(pair));
     const double dx = mapped.x - pair.x1;
     const double dy = mapped.y - pair.y1;
     return dx * dx + dy * dy <= kMaxSquaredError;
@@ -147,7 +147,7 @@ void pointResiduals(std::span<PointPair> pairs, const MotionModel& model) {
   constexpr double kMinDenominator = 1e-10;
   const auto& [A, t, p] = model;
   for (PointPair& pair : pairs) {
-    double den = model.denominator(inReference(pair));
+    double den = model.denominator(inAnchor(pair));
     if (std::abs(den) < kMinDenominator) den = kMinDenominator;
     pair.x1 = static_cast<float>(pair.x1 - (t[0] + A[0] * pair.x0 + A[1] * pair.y0) / den);
     pair.y1 = static_cast<float>(pair.y1 - (t[1] + A[2] * pair.x0 + A[3] * pair.y0) / den);

@@ -31,7 +31,7 @@ struct SymmetricMatrix {
   }
 };
 
-// A function of the reference position.
+// A function of the position in the anchor.
 struct AffineFunction {
   std::array<double, 2> slope;
   double offset;

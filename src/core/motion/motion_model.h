@@ -9,7 +9,7 @@ namespace lowlux {
 // In pixels.
 using Position = Point<double>;
 
-// Takes a position v of the reference frame to the same scene point in another frame:
+// Takes a position v of the anchor to the same scene point in another frame:
 // (A v + t) / (1 - p . v). The default is the identity.
 struct MotionModel {
   std::array<double, 4> A{1, 0, 0, 1};  // row by row

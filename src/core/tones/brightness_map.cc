@@ -60,13 +60,13 @@ void extendMapping(std::span<const u32> counts, std::span<i64> cheapest, u8* cho
 
 LumaHistogram histogramY(ConstPlane<u8> luma) { return histogramOf(luma); }
 
-BrightnessLut buildHistogramMatchLut(const LumaHistogram& frame, const LumaHistogram& reference) {
+BrightnessLut buildHistogramMatchLut(const LumaHistogram& frame, const LumaHistogram& target) {
   const double pixels = std::accumulate(frame.begin(), frame.end(), 0.0);
-  Counts referenceUpTo;
-  std::ranges::copy(reference, referenceUpTo.begin());
-  scaleToTotal(referenceUpTo, pixels);
-  scaleToTotal(referenceUpTo, pixels);  // takes up the rounding of the first
-  std::partial_sum(referenceUpTo.begin(), referenceUpTo.end(), referenceUpTo.begin());
+  Counts targetUpTo;
+  std::ranges::copy(target, targetUpTo.begin());
+  scaleToTotal(targetUpTo, pixels);
+  scaleToTotal(targetUpTo, pixels);  // takes up the rounding of the first
+  std::partial_sum(targetUpTo.begin(), targetUpTo.end(), targetUpTo.begin());
 
   BrightnessLut lut{};
   double frameUpTo = frame[0];
@@ -75,9 +75,9 @@ BrightnessLut buildHistogramMatchLut(const LumaHistogram& frame, const LumaHisto
     // A value is matched by the middle of its pixels; white by the last of them.
     const double slack = value < kLevels - 1 ? frame[value] / 2.0 : 0.0;
     const auto match = std::partition_point(
-        referenceUpTo.begin(), referenceUpTo.end() - 1,
+        targetUpTo.begin(), targetUpTo.end() - 1,
         [&](double count) { return count - frameUpTo + slack < -kCountTolerance * pixels; });
-    lut[value] = static_cast<u8>(match - referenceUpTo.begin());
+    lut[value] = static_cast<u8>(match - targetUpTo.begin());
   }
   return lut;
 }

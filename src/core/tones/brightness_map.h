@@ -14,8 +14,8 @@ using LumaHistogram = ByteHistogram;
 LumaHistogram histogramY(ConstPlane<u8> luma);
 
 // For frames that are not registered yet: maps the frame so that its lumas are distributed like
-// the reference's. Black stays black.
-BrightnessLut buildHistogramMatchLut(const LumaHistogram& frame, const LumaHistogram& reference);
+// the target's. Black stays black.
+BrightnessLut buildHistogramMatchLut(const LumaHistogram& frame, const LumaHistogram& target);
 
 // For registered planes of one size, not empty: maps each value of `from` to what the same pixels
 // show in `to`, undisturbed by a minority that moved. Entries stay within the range of `to`. Errors

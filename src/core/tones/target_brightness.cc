@@ -24,7 +24,7 @@ struct ClippingVote {
 constexpr ClippingVote kOrdinaryVote{800, 60};
 constexpr ClippingVote kBrightVote{80, 100};
 
-// Classes of the reference luma. Between the bright and the blown pixels some abstain.
+// Classes of the best exposed luma. Between the bright and the blown pixels some abstain.
 constexpr Range kBrightLumas{200, 242};
 constexpr int kBlownLuma = 246;
 // A blown pixel tolerates a target this far above its luminance, and 16 more for each level that
@@ -63,7 +63,7 @@ std::array<u8, 256> brighteningCurve() {
 
 // A vote costs `constant + slope * target` over a run of candidates, so a pixel only notes where
 // its run begins or ends, and one sweep adds the runs up.
-Costs regionCosts(ConstPlane<u8> referenceLuma, ConstPlane<i16> luminance, int candidates) {
+Costs regionCosts(ConstPlane<u8> bestExposedLuma, ConstPlane<i16> luminance, int candidates) {
   struct Line {
     i64 constant = 0;
     i64 slope = 0;
@@ -86,7 +86,7 @@ Costs regionCosts(ConstPlane<u8> referenceLuma, ConstPlane<i16> luminance, int c
           change.slope += 1;
         }
       },
-      referenceLuma, luminance);
+      bestExposedLuma, luminance);
 
   Costs costs(candidates);
   for (int j = 0; j < candidates; ++j) {
@@ -135,27 +135,28 @@ Choices chooseRow(std::vector<Costs> costs, int global, const Choices& above) {
 
 }  // namespace
 
-OwnedPlane<u8> buildReferenceLuma(MemoryManager* memory, std::span<const ConstPlane<u8>> weightMaps,
-                                  std::span<const ConstPlane<u8>> lumas,
-                                  const std::optional<HandedDownRegions>& handedDown) {
-  OwnedPlane<u8> reference(memory, lumas.front().size(), 0);
+OwnedPlane<u8> buildBestExposedLuma(MemoryManager* memory,
+                                    std::span<const ConstPlane<u8>> weightMaps,
+                                    std::span<const ConstPlane<u8>> lumas,
+                                    const std::optional<HandedDownRegions>& handedDown) {
+  OwnedPlane<u8> bestExposed(memory, lumas.front().size(), 0);
   for (std::size_t k = 0; k < lumas.size(); ++k) {
     mapSamples(
-        reference,
+        bestExposed,
         [](u8 weight, u8 luma, u8 earlier) { return weight >= kDominantWeight ? luma : earlier; },
-        weightMaps[k], lumas[k], reference);
+        weightMaps[k], lumas[k], bestExposed);
   }
   if (handedDown) {
     forEachSample(
         [curve = brighteningCurve()](u8& out, u8 region, u8 luma) {
           if (region >= kDominantWeight) out = curve[luma];
         },
-        reference, handedDown->regions, handedDown->luma);
+        bestExposed, handedDown->regions, handedDown->luma);
   }
-  return reference;
+  return bestExposed;
 }
 
-BrightnessTargets searchTargetBrightness(MemoryManager* memory, ConstPlane<u8> referenceLuma,
+BrightnessTargets searchTargetBrightness(MemoryManager* memory, ConstPlane<u8> bestExposedLuma,
                                          ConstPlane<i16> luminance, int maxTarget, Size tile) {
   const int candidates = std::max(candidatesBelow(maxTarget), 1);
   const Size size = luminance.size();
@@ -171,7 +172,7 @@ BrightnessTargets searchTargetBrightness(MemoryManager* memory, ConstPlane<u8> r
     for (int x = 0; x < grid.width; ++x) {
       const Rect rect = tileAt(x, y);
       tileCosts[y].push_back(
-          regionCosts(referenceLuma.crop(rect), luminance.crop(rect), candidates));
+          regionCosts(bestExposedLuma.crop(rect), luminance.crop(rect), candidates));
       std::ranges::transform(total, tileCosts[y].back(), total.begin(), std::plus());
     }
   }

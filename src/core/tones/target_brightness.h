@@ -17,9 +17,10 @@ struct HandedDownRegions {
 // What the best exposed frame shows at each pixel: the luma of the last frame whose weight is above
 // 100, or 0. Regions handed down (above 100, too) show their own frame's luma, brightened. There is
 // at least one frame, and all planes have one size.
-OwnedPlane<u8> buildReferenceLuma(MemoryManager* memory, std::span<const ConstPlane<u8>> weightMaps,
-                                  std::span<const ConstPlane<u8>> lumas,
-                                  const std::optional<HandedDownRegions>& handedDown = {});
+OwnedPlane<u8> buildBestExposedLuma(MemoryManager* memory,
+                                    std::span<const ConstPlane<u8>> weightMaps,
+                                    std::span<const ConstPlane<u8>> lumas,
+                                    const std::optional<HandedDownRegions>& handedDown = {});
 
 struct BrightnessTargets {
   int global = 0;
@@ -27,9 +28,9 @@ struct BrightnessTargets {
 };
 
 // The candidates are 3000, 3150, ... below `maxTarget`, in the scale of `luminance`. Each pixel
-// votes against those that would clip it, or dull it where the reference luma is blown out. Tiles
-// are also drawn to the global target and to their neighbours' targets.
-BrightnessTargets searchTargetBrightness(MemoryManager* memory, ConstPlane<u8> referenceLuma,
+// votes against those that would clip it, or dull it where the best exposed luma is blown out.
+// Tiles are also drawn to the global target and to their neighbours' targets.
+BrightnessTargets searchTargetBrightness(MemoryManager* memory, ConstPlane<u8> bestExposedLuma,
                                          ConstPlane<i16> luminance, int maxTarget, Size tile);
 
 }  // namespace lowlux

@@ -15,7 +15,7 @@ OwnedPlane<u8> halfOf(MemoryManager* memory, ConstPlane<u8> fine) {
   return coarse;
 }
 
-ReferenceLevel levelOf(MemoryManager* memory, OwnedPlane<u8> samples) {
+AnchorLevel levelOf(MemoryManager* memory, OwnedPlane<u8> samples) {
   Gradients gradients = sobelGradients(memory, samples);
   return {std::move(samples), std::move(gradients)};
 }
@@ -29,17 +29,17 @@ CornerGrid turnedFor(Size size, CornerGrid grid) {
 
 }  // namespace
 
-FrameTracker::FrameTracker(MemoryManager* memory, ConstPlane<u8> reference, CornerGrid grid) {
-  levels_.push_back(levelOf(memory, clonePlane(memory, reference)));
+FrameTracker::FrameTracker(MemoryManager* memory, ConstPlane<u8> anchor, CornerGrid grid) {
+  levels_.push_back(levelOf(memory, clonePlane(memory, anchor)));
   const Gradients& gradients = levels_[0].gradients;
-  points_ = detectCorners(memory, gradients.x, gradients.y, turnedFor(reference.size(), grid));
+  points_ = detectCorners(memory, gradients.x, gradients.y, turnedFor(anchor.size(), grid));
   // A picture with a corner is large enough for every level.
   if (points_.empty()) return;
 
   for (const Corner& point : points_) {
-    descriptors_.push_back(computePatchDescriptor(reference, point.x, point.y));
+    descriptors_.push_back(computePatchDescriptor(anchor, point.x, point.y));
   }
-  while (levels_.size() < levelsFor(reference.size())) {
+  while (levels_.size() < levelsFor(anchor.size())) {
     levels_.push_back(levelOf(memory, halfOf(memory, levels_.back().samples)));
   }
 }

@@ -1,4 +1,4 @@
-// Picks well-textured points on a burst's reference frame and finds them again in the others.
+// Picks well-textured points on a burst's anchor and finds them again in the others.
 #pragma once
 
 #include <span>
@@ -22,24 +22,24 @@ struct TrackedPoint {
   friend constexpr bool operator==(const TrackedPoint&, const TrackedPoint&) = default;
 };
 
-// Construction is trackerCreate; with the default grid, on a capture's reference, it is all there
+// Construction is trackerCreate; with the default grid, on a capture's anchor, it is all there
 // is to setupFrameTracker and buildFrameTracker. Destruction is trackerDestroy and
 // releaseFrameTracker.
 class FrameTracker {
  public:
-  // Keeps its own copy of the reference. The grid is turned so that its longer side follows the
+  // Keeps its own copy of the anchor. The grid is turned so that its longer side follows the
   // picture's. A flat or tiny picture has no points.
-  FrameTracker(MemoryManager* memory, ConstPlane<u8> reference, CornerGrid grid = {});
+  FrameTracker(MemoryManager* memory, ConstPlane<u8> anchor, CornerGrid grid = {});
 
   std::span<const Corner> points() const { return points_; }
 
-  // One result for each of points(). The frame has the reference's size and brightness. The search
+  // One result for each of points(). The frame has the anchor's size and brightness. The search
   // starts at a quarter of that size, or an eighth above 1280 x 720 pixels. Several threads may
   // track at once.
   std::vector<TrackedPoint> trackerTrackFrame(MemoryManager* memory, ConstPlane<u8> frame) const;
 
  private:
-  std::vector<ReferenceLevel> levels_;
+  std::vector<AnchorLevel> levels_;
   std::vector<Corner> points_;
   std::vector<PatchDescriptor> descriptors_;
 };

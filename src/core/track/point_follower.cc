@@ -50,10 +50,10 @@ struct Step {
   }
 };
 
-// The window around a point on one level of the reference, cut off at the level's edges.
+// The window around a point on one level of the anchor, cut off at the level's edges.
 class Window {
  public:
-  Window(const ReferenceLevel& level, int x, int y)
+  Window(const AnchorLevel& level, int x, int y)
       : level_(level),
         x_(x),
         y_(y),
@@ -106,7 +106,7 @@ class Window {
     gy_ = patchAt<i8>(level_.gradients.y, x_, y_, area);
   }
 
-  // The sums of (reference - frame) times each gradient, in 1/16; the frame is interpolated.
+  // The sums of (anchor - frame) times each gradient, in 1/16; the frame is interpolated.
   std::array<i32, 2> mismatch(const Patch<u8>& frame, int fx, int fy) const {
     const u16 w00 = (kOne - fx) * (kOne - fy);
     const u16 w01 = fx * (kOne - fy);
@@ -124,7 +124,7 @@ class Window {
     return {sumX, sumY};
   }
 
-  const ReferenceLevel& level_;
+  const AnchorLevel& level_;
   int x_;
   int y_;
   Rect area_;
@@ -182,15 +182,15 @@ std::optional<Displacement> searchFractions(Window& window, ConstPlane<u8> frame
 
 }  // namespace
 
-std::optional<Displacement> followPoint(std::span<const ReferenceLevel> reference,
+std::optional<Displacement> followPoint(std::span<const AnchorLevel> anchor,
                                         std::span<const Plane<const u8>> frame, int x, int y) {
   if (x < 2 || x >= frame[0].width - 2 || y < 2 || y > frame[0].height - 2) return std::nullopt;
-  Window finest(reference[0], x, y);
+  Window finest(anchor[0], x, y);
   if (!finest.isCorner()) return std::nullopt;
 
   Displacement guess;
-  for (std::size_t level = reference.size() - 1; level > 0; --level) {
-    Window window(reference[level], x >> level, y >> level);
+  for (std::size_t level = anchor.size() - 1; level > 0; --level) {
+    Window window(anchor[level], x >> level, y >> level);
     const auto move = searchWholePixels(window, frame[level], guess);
     if (!move) return std::nullopt;
     guess = {2 * move->x, 2 * move->y};

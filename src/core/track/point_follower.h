@@ -1,4 +1,4 @@
-// Follows one point from a reference into another frame: Lucas-Kanade on a 21 x 21 window, in
+// Follows one point from an anchor into another frame: Lucas-Kanade on a 21 x 21 window, in
 // whole pixels down a pyramid and in 1/16 pixels at its foot.
 #pragma once
 
@@ -10,8 +10,8 @@
 
 namespace lowlux {
 
-// One level of the reference's pyramid.
-struct ReferenceLevel {
+// One level of the anchor's pyramid.
+struct AnchorLevel {
   OwnedPlane<u8> samples;
   Gradients gradients;
 };
@@ -27,7 +27,7 @@ struct Displacement {
 // How far the point (x, y) has moved, in 1/16 pixels. Nothing when it is lost: at the border,
 // without texture, or running away. The two pyramids have the same sizes, the largest first, and
 // no empty level.
-std::optional<Displacement> followPoint(std::span<const ReferenceLevel> reference,
+std::optional<Displacement> followPoint(std::span<const AnchorLevel> anchor,
                                         std::span<const Plane<const u8>> frame, int x, int y);
 
 }  // namespace lowlux

@@ -2,7 +2,7 @@
 
 namespace lowlux {
 
-// One scene point, in pixels: at (x0, y0) in the reference frame and at (x1, y1) in another.
+// One scene point, in pixels: at (x0, y0) in the anchor and at (x1, y1) in another frame.
 struct PointPair {
   float x0 = 0;
   float y0 = 0;

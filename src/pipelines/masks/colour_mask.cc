@@ -28,12 +28,17 @@ void convertToRgb(MemoryManager* memory, Frame& frame) {
 
 // Marks the pixels with a channel more than 2.2 times their luma.
 void markColouredLights(const Frame& frame, Plane<u8> mask) {
-  const auto marked = [](u8 mark, u8 luma, u8 r, u8 g, u8 b) -> u8 {
-    const u8 peak = std::max(std::max(r, g), b);
-    const bool coloured = static_cast<i16>(11 * luma) < static_cast<i16>(5 * peak);
-    return ((peak >= kDimmestLight) & coloured) ? 255 : mark;
-  };
-  mapSamples(mask, marked, mask, frame.work.luma, frame.colourR, frame.colourG, frame.colourB);
+  for (int y = 0; y < mask.height; ++y) {
+    const u8 *luma = frame.work.luma.row(y), *r = frame.colourR.row(y);
+    const u8 *g = frame.colourG.row(y), *b = frame.colourB.row(y);
+    u8* mark = mask.row(y);
+    LOWLUX_INDEPENDENT_ITERATIONS
+    for (int x = 0; x < mask.width; ++x) {
+      const u8 peak = std::max(std::max(r[x], g[x]), b[x]);
+      const bool coloured = static_cast<i16>(11 * luma[x]) < static_cast<i16>(5 * peak);
+      mark[x] = ((peak >= kDimmestLight) & coloured) ? 255 : mark[x];
+    }
+  }
 }
 
 }  // namespace

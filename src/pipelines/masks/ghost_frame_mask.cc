@@ -21,88 +21,112 @@ constexpr u8 kGhostScoreAbove = 30;
 constexpr u8 maskOf(bool set) { return set ? 255 : 0; }
 constexpr u8 censusScore(u8 census) { return static_cast<u16>(2 * census) / 3; }
 
-// Counts half where the frame is too dark, or the reference too bright, to be trusted.
-OwnedPlane<u8> lumaDifference(const GhostScene& scene, const View& frame, const View& reference) {
+// Counts half where the frame is too dark, or the baseline too bright, to be trusted.
+OwnedPlane<u8> lumaDifference(const GhostScene& scene, const View& frame, const View& baseline) {
   OwnedPlane<u8> difference = mappedPlane<u8>(
       scene.memory, [](u8 a, u8 b) { return absoluteDifference(a, b); }, frame.smoothLuma,
-      reference.smoothLuma);
+      baseline.smoothLuma);
   wicken::boxFilterU8(scene.memory, difference, difference, 2);
   const auto trusted = [bright = static_cast<u8>(scene.traits.halvingLevel)](u8 d, u8 luma,
-                                                                             u8 referenceLuma) {
-    const bool halved = (luma < kNoiseLevel) | (referenceLuma >= bright);
+                                                                             u8 baselineLuma) {
+    const bool halved = (luma < kNoiseLevel) | (baselineLuma >= bright);
     return halved ? static_cast<u8>(d >> 1) : d;
   };
-  mapSamples(difference, trusted, difference, frame.luma, reference.mappedLuma);
+  mapSamples(difference, trusted, difference, frame.luma, baseline.mappedLuma);
   return difference;
 }
 
+struct RgbRow {
+  const u8 *r, *g, *b;
+
+  RgbRow(const View& view, int y) : r(view.r.row(y)), g(view.g.row(y)), b(view.b.row(y)) {}
+};
+
 // Patches where the two RGB vectors, neither nearly black nor nearly white, point apart.
-OwnedPlane<u8> colourChanges(MemoryManager* memory, const View& frame, const View& reference) {
+OwnedPlane<u8> colourChanges(MemoryManager* memory, const View& frame, const View& baseline) {
   constexpr float kCosineOfLimit = 0.764842187f;                    // of 0.7 radians
   constexpr float kDarkestSquare = 3276, kBrightestSquare = 98304;  // greys of 33 and 181
   constexpr int kSpeckRadius = 2;
-  const auto differs = [](float r, float g, float b, float refR, float refG, float refB) {
-    const auto isTelling = [](float square) {
-      return (square > kDarkestSquare) & (square < kBrightestSquare);
-    };
-    const float square = r * r + g * g + b * b;
-    const float refSquare = refR * refR + refG * refG + refB * refB;
-    const float cosine = (r * refR + g * refG + b * refB) / std::sqrt(square * refSquare);
-    return maskOf((cosine < kCosineOfLimit) & isTelling(square) & isTelling(refSquare));
+  const auto isTelling = [](float square) {
+    return (square > kDarkestSquare) & (square < kBrightestSquare);
   };
-  OwnedPlane<u8> changes = mappedPlane<u8>(memory, differs, frame.r, frame.g, frame.b, reference.r,
-                                           reference.g, reference.b);
+  OwnedPlane<u8> changes(memory, frame.r.size());
+  for (int y = 0; y < changes.height; ++y) {
+    const RgbRow own(frame, y), other(baseline, y);
+    u8* changed = changes.row(y);
+    LOWLUX_INDEPENDENT_ITERATIONS
+    for (int x = 0; x < changes.width; ++x) {
+      const float r = own.r[x], g = own.g[x], b = own.b[x];
+      const float otherR = other.r[x], otherG = other.g[x], otherB = other.b[x];
+      const float square = r * r + g * g + b * b;
+      const float otherSquare = otherR * otherR + otherG * otherG + otherB * otherB;
+      const float cosine = (r * otherR + g * otherG + b * otherB) / std::sqrt(square * otherSquare);
+      changed[x] = maskOf((cosine < kCosineOfLimit) & isTelling(square) & isTelling(otherSquare));
+    }
+  }
   wicken::shrinkMask(changes, kSpeckRadius);
   wicken::growMask(changes, kSpeckRadius);
   return changes;
 }
 
 // Structure alone counts.
-OwnedPlane<u8> markDarkestFrame(const GhostScene& scene, const View& reference,
+OwnedPlane<u8> markDarkestFrame(const GhostScene& scene, const View& baseline,
                                 ConstPlane<u8> census) {
-  constexpr u8 kReferenceLimit = 241;
-  const auto mark = [](u8 changed, u8 luma, u8 referenceLuma, u8 coloured) {
+  constexpr u8 kBaselineLimit = 241;
+  const auto mark = [](u8 changed, u8 luma, u8 baselineLuma, u8 coloured) {
     return maskOf((censusScore(changed) > kGhostScoreAbove) & (luma > kNoiseLevel) &
-                  (referenceLuma <= kReferenceLimit) & (coloured == 0));
+                  (baselineLuma <= kBaselineLimit) & (coloured == 0));
   };
-  return mappedPlane<u8>(scene.memory, mark, census, scene.frames[0].luma, reference.mappedLuma,
+  return mappedPlane<u8>(scene.memory, mark, census, scene.frames[0].luma, baseline.mappedLuma,
                          scene.colourMask);
 }
 
-OwnedPlane<u8> markSecondFrame(const GhostScene& scene, const View& reference,
+OwnedPlane<u8> markSecondFrame(const GhostScene& scene, const View& baseline,
                                ConstPlane<u8> census) {
   const View& frame = scene.frames[1];
-  const auto mark = [limit = static_cast<u8>(scene.traits.secondFrameLimit)](
-                        u8 changed, u8 difference, u8 luma, u8 referenceLuma, u8 coloured) {
-    const u8 score = censusScore(changed) + difference / 3;
-    return maskOf((score > kGhostScoreAbove) & (luma > kNoiseLevel) & (referenceLuma <= limit) &
-                  (coloured == 0));
-  };
-  return mappedPlane<u8>(scene.memory, mark, census, lumaDifference(scene, frame, reference).view(),
-                         frame.luma, reference.mappedLuma, scene.colourMask);
+  const u8 limit = scene.traits.secondFrameLimit;
+  OwnedPlane<u8> marks = lumaDifference(scene, frame, baseline);
+  for (int y = 0; y < marks.height; ++y) {
+    const u8 *changed = census.row(y), *luma = frame.luma.row(y);
+    const u8 *baselineLuma = baseline.mappedLuma.row(y), *coloured = scene.colourMask.row(y);
+    u8* mark = marks.row(y);  // holds the difference
+    LOWLUX_INDEPENDENT_ITERATIONS
+    for (int x = 0; x < marks.width; ++x) {
+      const u8 score = censusScore(changed[x]) + mark[x] / 3;
+      mark[x] = maskOf((score > kGhostScoreAbove) & (luma[x] > kNoiseLevel) &
+                       (baselineLuma[x] <= limit) & (coloured[x] == 0));
+    }
+  }
+  return marks;
 }
 
 // A coloured light and its halo change with the exposure, and are no ghosts for that.
-OwnedPlane<u8> markBrightFrame(const GhostScene& scene, const View& frame, const View& reference,
+OwnedPlane<u8> markBrightFrame(const GhostScene& scene, const View& frame, const View& baseline,
                                ConstPlane<u8> census) {
   constexpr u8 kGlaringFrom = 192, kHaloDifference = 29;
-  const auto mark = [](u8 changed, u8 difference, u8 recoloured, u8 peak, u8 coloured, u8 halo) {
-    const u16 score = censusScore(changed) + (difference >> 1);
-    const u8 glare = coloured & maskOf(peak >= kGlaringFrom);
-    const u8 glow = halo & maskOf(difference <= kHaloDifference);
-    return (maskOf(score > kGhostScoreAbove) | recoloured) & ~(glare | glow);
-  };
-  return mappedPlane<u8>(scene.memory, mark, census, lumaDifference(scene, frame, reference).view(),
-                         colourChanges(scene.memory, frame, reference).view(), frame.peak,
-                         scene.colourMask, scene.halo);
+  const OwnedPlane<u8> differences = lumaDifference(scene, frame, baseline);
+  OwnedPlane<u8> marks = colourChanges(scene.memory, frame, baseline);
+  for (int y = 0; y < marks.height; ++y) {
+    const u8 *changed = census.row(y), *difference = differences.row(y), *peak = frame.peak.row(y);
+    const u8 *coloured = scene.colourMask.row(y), *halo = scene.halo.row(y);
+    u8* mark = marks.row(y);  // holds the changes of colour
+    LOWLUX_INDEPENDENT_ITERATIONS
+    for (int x = 0; x < marks.width; ++x) {
+      const u16 score = censusScore(changed[x]) + (difference[x] >> 1);
+      const u8 glare = coloured[x] & maskOf(peak[x] >= kGlaringFrom);
+      const u8 glow = halo[x] & maskOf(difference[x] <= kHaloDifference);
+      mark[x] = (maskOf(score > kGhostScoreAbove) | mark[x]) & ~(glare | glow);
+    }
+  }
+  return marks;
 }
 
-OwnedPlane<u8> markDifferences(const GhostScene& scene, int frame, const View& reference,
+OwnedPlane<u8> markDifferences(const GhostScene& scene, int frame, const View& baseline,
                                ConstPlane<u8> census) {
-  OwnedPlane<u8> marks = frame == 0 ? markDarkestFrame(scene, reference, census)
+  OwnedPlane<u8> marks = frame == 0 ? markDarkestFrame(scene, baseline, census)
                          : frame == 1
-                             ? markSecondFrame(scene, reference, census)
-                             : markBrightFrame(scene, scene.frames[frame], reference, census);
+                             ? markSecondFrame(scene, baseline, census)
+                             : markBrightFrame(scene, scene.frames[frame], baseline, census);
   mapSamples(
       marks, [](u8 mark, u8 moved) { return mark & maskOf(moved != 0); }, marks, scene.motion);
   return marks;
@@ -167,9 +191,9 @@ OwnedPlane<u8> growMarks(const GhostScene& scene, ConstPlane<u8> marks, bool isD
 
 }  // namespace
 
-OwnedPlane<u8> ghostFrameMask(const GhostScene& scene, int frame, int reference,
+OwnedPlane<u8> ghostFrameMask(const GhostScene& scene, int frame, int baseline,
                               ConstPlane<u8> census) {
-  OwnedPlane<u8> marks = markDifferences(scene, frame, scene.frames[reference], census);
+  OwnedPlane<u8> marks = markDifferences(scene, frame, scene.frames[baseline], census);
   if (!anyMarked(marks)) return marks;
   wicken::maskDilate(marks, scene.traits.firstGrowth);
   OwnedPlane<u8> mask = growMarks(scene, marks, frame < kDarkFrames);

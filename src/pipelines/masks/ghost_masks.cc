@@ -12,7 +12,7 @@
 namespace lowlux {
 namespace {
 
-// By how much the merged frame must be the cheaper reference to be preferred to the one below it.
+// By how much the merged frame must be the cheaper baseline to be preferred to the one below it.
 constexpr int kCostMargin = 10;
 
 bool isOverexposed(ConstPlane<u8> luma) {
@@ -23,17 +23,17 @@ bool isOverexposed(ConstPlane<u8> luma) {
   return static_cast<float>(bright) / static_cast<float>(luma.size().area()) > kLargestShare;
 }
 
-GhostRegions regionsAgainst(int reference, const GhostScene& scene, GhostDetector& detector) {
-  detector.ghostDetectSetReference(reference);
+GhostRegions regionsAgainst(int baseline, const GhostScene& scene, GhostDetector& detector) {
+  detector.ghostDetectSetReference(baseline);
   std::vector<OwnedPlane<u8>> masks(scene.frames.size());
   runParts(scene.frameCount(), [&](int k) {
-    masks[k] = k == reference ? OwnedPlane<u8>(scene.memory, scene.size(), 0)
-                              : ghostFrameMask(scene, k, reference, detector.ghostDetectGetMap(k));
+    masks[k] = k == baseline ? OwnedPlane<u8>(scene.memory, scene.size(), 0)
+                             : ghostFrameMask(scene, k, baseline, detector.ghostDetectGetMap(k));
   });
   return selectGhostRegions(scene, masks);
 }
 
-// Ghosts are whatever differs from a reference, and either of the two brightest frames can be it.
+// Ghosts are whatever differs from a baseline, and either of the two brightest frames can be it.
 // The darker is tried first: it often turns out so cheap that the other cannot win.
 GhostRegions findGhostRegions(const Capture& capture, const Rect& area) {
   const GhostScene scene(capture, area);

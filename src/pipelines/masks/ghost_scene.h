@@ -7,7 +7,7 @@
 namespace lowlux {
 
 // A rectangle of a burst's work-size planes, with what the search for ghosts needs of it whichever
-// frame is the reference. Most of it is a view of the capture.
+// frame is the baseline. Most of it is a view of the capture.
 struct GhostScene {
   struct View {
     ConstPlane<u8> luma, mappedLuma, r, g, b;

@@ -87,7 +87,7 @@ OwnedPlane<u8> bestExposedLuma(const Capture& capture, const std::optional<Ghost
   }
   std::optional<HandedDownRegions> handedDown;
   if (fill) handedDown = {fill->regions, capture.belowReference()->work.luma};
-  return buildReferenceLuma(capture.memory, weights, lumas, handedDown);
+  return buildBestExposedLuma(capture.memory, weights, lumas, handedDown);
 }
 
 OwnedPlane<i32> fuseShadowPyramid(const Capture& capture, const std::optional<GhostFill>& fill,
@@ -133,11 +133,9 @@ void fuseExposures(Capture& capture) {
 
   OwnedPlane<i32> luma, shadows;
   double targetMean = 0;
-  runParts(3, [&](int part) {
-    if (part == 0) luma = fuseLumaPyramid(capture, fill, weights);
-    if (part == 1) shadows = fuseShadowPyramid(capture, fill, weights);
-    if (part == 2) targetMean = targetMeanLuma(capture.reference().work.luma, below.work.luma);
-  });
+  runTogether([&] { luma = fuseLumaPyramid(capture, fill, weights); },
+              [&] { shadows = fuseShadowPyramid(capture, fill, weights); },
+              [&] { targetMean = targetMeanLuma(capture.reference().work.luma, below.work.luma); });
   blendShadows(shadows, luma);
   capture.tonedLuma = toneMapLuma(capture, std::move(luma), targetMean);
 }

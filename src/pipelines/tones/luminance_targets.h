@@ -14,7 +14,7 @@ void normaliseShadowLuma(MemoryManager* memory, ConstPlane<u8> referenceLuma, Pl
 
 // Maps, in place, the black level b to 0 and each place's own brightness target to the picture's
 // target G. The result lies in 0 .. G - b, which may be well above 4095. `bestExposedLuma` comes
-// from buildReferenceLuma.
+// from buildBestExposedLuma.
 void mapLuminanceTargets(MemoryManager* memory, ConstPlane<u8> referenceLuma,
                          ConstPlane<u8> bestExposedLuma, Plane<i32> fused,
                          const PipelineTraits::Tones& tones);

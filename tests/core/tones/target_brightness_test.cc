@@ -14,10 +14,10 @@ TEST(ReferenceLuma, TakesTheLastDominantFrameOrTheBrightenedOneBelow) {
   const auto bright = planeFromRows<u8>({{50, 60, 70, 80, 90}});
   const auto regions = planeFromRows<u8>({{0, 0, 100, 101, 255}});
   const ConstPlane<u8> weights[] = {darkWeight, brightWeight}, lumas[] = {dark, bright};
-  EXPECT_TRUE(samePlanes(buildReferenceLuma(nullptr, weights, lumas),
+  EXPECT_TRUE(samePlanes(buildBestExposedLuma(nullptr, weights, lumas),
                          planeFromRows<u8>({{0, 20, 70, 80, 0}})));
   EXPECT_TRUE(
-      samePlanes(buildReferenceLuma(nullptr, weights, lumas, HandedDownRegions{regions, dark}),
+      samePlanes(buildBestExposedLuma(nullptr, weights, lumas, HandedDownRegions{regions, dark}),
                  planeFromRows<u8>({{0, 20, 70, 100, 255}})));
 }
 

@@ -116,7 +116,7 @@ TEST(FrameTracker, FlatAndTinyPicturesHaveNoPoints) {
 
 TEST(PointFollower, LosesPointsAtTheBorderAndWithoutTexture) {
   const auto follows = [](const OwnedPlane<u8>& picture, int x, int y) {
-    const ReferenceLevel level{clonePlane(nullptr, picture), sobelGradients(nullptr, picture)};
+    const AnchorLevel level{clonePlane(nullptr, picture), sobelGradients(nullptr, picture)};
     const Plane<const u8> frame = picture;
     return followPoint({&level, 1}, {&frame, 1}, x, y).has_value();
   };
