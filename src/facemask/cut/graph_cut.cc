@@ -24,9 +24,9 @@ struct Ties {
 };
 
 // -ln(part / whole), to the nearest.
-i64 surprise(i64 part, i64 whole) {
+i64 surprise(i64 part, float lnOfWhole) {
   constexpr i64 kOfUnseenColour = 15;
-  return part == 0 ? kOfUnseenColour : nearest(MaskLnInt(whole) - MaskLnInt(part));
+  return part == 0 ? kOfUnseenColour : nearest(lnOfWhole - MaskLnInt(part));
 }
 
 // A flow graph with a node for some of a crop's pixels.
@@ -95,6 +95,7 @@ class SkinModel {
   SkinModel(const MaskColourMoments& moments, const MaskColourBins& samples, i64 sampleTie)
       : mean_(moments.mean),
         samples_(samples),
+        lnOfLevel_(MaskLnInt(samples.level)),
         tiePerSample_(samples.level > 0 ? (sampleTie << kTieBits) / samples.level : 0) {
     for (int c = 0; c < 3; ++c) precision_[c] = kUnit / (moments.variance[c] + 1);
   }
@@ -108,7 +109,7 @@ class SkinModel {
     return {
         .toFace = ((kMeanTie << kTieBits) / (distance + 1) + samples * tiePerSample_) >> kTieBits,
         .toBackground =
-            (distance / 2 * kOneFifth + surprise(samples, samples_.level) * 4 * kOneFifth) / kUnit};
+            (distance / 2 * kOneFifth + surprise(samples, lnOfLevel_) * 4 * kOneFifth) / kUnit};
   }
 
  private:
@@ -119,6 +120,7 @@ class SkinModel {
   ChannelValues mean_;
   ChannelValues precision_;
   const MaskColourBins& samples_;
+  float lnOfLevel_;
   i64 tiePerSample_;
 };
 
@@ -167,8 +169,9 @@ FaceMaskStatus MaskGraphCutBand(MemoryManager* memory, const MaskImage& crop, Co
   const i64 pixels = MaskRasterGreyHistogram(trimap)[kUndecided];
   PixelGraph graph(memory, crop, pixels + kSpare, 4 * pixels + kSpare,
                    [=](MaskPoint pixel) { return at(trimap, pixel) == kUndecided; });
+  const float lnOfFace = MaskLnInt(model.a.level), lnOfBackground = MaskLnInt(model.b.level);
   graph.tieToTerminals([&](MaskPoint, Colour colour) {
-    return Ties{surprise(model.b[colour], model.b.level), surprise(model.a[colour], model.a.level)};
+    return Ties{surprise(model.b[colour], lnOfBackground), surprise(model.a[colour], lnOfFace)};
   });
   graph.linkNeighbours(kBandCohesion, withoutLastLines(crop.size));
   return graph.cut(trimap, mask);
