@@ -68,10 +68,9 @@ class Session {
     }
     CoreParams params = GetDefaultTuning(setting.iso, setting.mode, 2, 0).params;
     params.lBlockDenoiseSigma = setting.blockDenoiseSigma;
-    const i32 upright = 0;
-    const FaceRect face{1980, 1840, 2420, 2360};
+    const std::optional face{OrientationCode::k0};
     Capture capture(&pool_->arena, setting.traits, list, picture_.record(), params,
-                    {withPerson_, &upright, &face});
+                    withPerson_ ? face : std::nullopt);
 
     std::size_t index = 0;
     auto start = std::chrono::steady_clock::now();
@@ -82,7 +81,7 @@ class Session {
       best[index].milliseconds = std::min(best[index].milliseconds, took.count());
       ++index;
     };
-    if (runStages(capture, noteTime) != kOk || capture.hasPerson != withPerson_) std::abort();
+    if (runStages(capture, noteTime) != kOk || capture.hasPerson() != withPerson_) std::abort();
   }
 
  private:

@@ -32,11 +32,12 @@ std::vector<Frame> darkestFirst(const FrameList& list, Size size) {
 }  // namespace
 
 Capture::Capture(MemoryManager* pool, const PipelineTraits& pipeline, const FrameList& list,
-                 const ImageRecord& outputImage, const CoreParams& tuning, const FaceList& faces)
+                 const ImageRecord& outputImage, const CoreParams& tuning,
+                 std::optional<OrientationCode> face)
     : memory(pool),
       traits(pipeline),
       params(tuning),
-      faceList(faces),
+      callersFace(face),
       listType(list.type),
       output(outputImage),
       size{roundDown(output.i32Width, 2 * kDownscaleFactor),

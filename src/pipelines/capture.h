@@ -2,13 +2,15 @@
 // memory, when the run ends. Fields stand in the order in which the stages fill them, under the
 // stage's name; planes are of work size, an eighth of the frames' per side. Each stage makes the
 // planes that it fills, which takes the place of prepareFrameBuffers, createWorkImages and
-// allocFramePlanes; destruction is releaseFrameBuffers.
+// allocFramePlanes; destruction is releaseFrameBuffers. hasPerson() is hasFaceMask; nnMask is here
+// personScore and then personWeight, faceMask personProtection, and combinedMask faceArea.
 #pragma once
 
 #include <optional>
 #include <vector>
 
 #include "base/image.h"
+#include "base/orientation.h"
 #include "base/owned_plane.h"
 #include "core/motion/motion_model.h"
 #include "core/reduce/reduced_frame.h"
@@ -30,8 +32,8 @@ struct Frame {
 
   // registerFrames
   OwnedPlane<u8> sampledLuma{};  // before any alignment
-  BrightnessLut lut{};           // to the brightness of the registration reference
-  MotionModel model{};           // from the registration reference to this frame, at work size
+  BrightnessLut lut{};           // to the brightness of the anchor
+  MotionModel model{};           // from the anchor to this frame, at work size
 
   // matchBrightness
   ReducedFrame work{};
@@ -47,11 +49,19 @@ struct Frame {
   OwnedPlane<u8> frameMask{};  // 0..128: how much it covers the darker frames at full size
 };
 
+// A face in the reference frame, before the merge, and the person behind it.
+struct Portrait {
+  FaceRect face;  // in the frame's pixels
+  OrientationCode orientation;
+  OwnedPlane<u8> personMask;  // at full size: high on the person
+};
+
 struct Capture {
   // Sorts the frames (of still frames, eight at most) and rounds their size; takes no working
   // memory yet. The caller's records are copied, never changed.
   Capture(MemoryManager* pool, const PipelineTraits& pipeline, const FrameList& list,
-          const ImageRecord& outputImage, const CoreParams& tuning, const FaceList& faces = {});
+          const ImageRecord& outputImage, const CoreParams& tuning,
+          std::optional<OrientationCode> face = {});
 
   int activeCount() const { return static_cast<int>(frames.size()); }
   bool isBurst() const { return listType == ListType::kBurst; }
@@ -62,15 +72,16 @@ struct Capture {
   // Null when all frames share one EV.
   Frame* belowReference() { return refIndex > 0 ? &frames[refIndex - 1] : nullptr; }
   const Frame* belowReference() const { return refIndex > 0 ? &frames[refIndex - 1] : nullptr; }
-  // The frame that the others are aligned to.
-  int registrationIndex() const {
+  // The anchor is the frame that the others are aligned to.
+  int anchorIndex() const {
     return traits.road.registersBelowReference && refIndex > 0 ? refIndex - 1 : refIndex;
   }
+  bool hasPerson() const { return !personWeight.empty(); }
 
   MemoryManager* const memory;
   const PipelineTraits& traits;
   const CoreParams params;
-  const FaceList faceList;
+  const std::optional<OrientationCode> callersFace;  // how the first one is turned
   const ListType listType;
   ImageRecord output;  // of the frames' size on entry; written by the last stage only
   const Size size;     // rounded down to multiples of 16 and 8
@@ -80,19 +91,22 @@ struct Capture {
   std::vector<Frame> frames;  // darkest first
   int refIndex = 0;           // the first of the frames with the highest EV
 
+  // findPortrait
+  std::optional<Portrait> portrait;  // until the merge has used it
+  OwnedPlane<u8> personScore;        // 0..255: how surely there is the person; all 0 without a face
+
   // mergeReferenceGroup, for a burst: the reference becomes the merged group and the last of
   // `frames`. One more frame of the group stays until the motion mask has compared the two.
   std::optional<Frame> motionWitness;
-
-  // mergeReferenceGroup in A, where it is always there; computeNeuralMask in B, given a face.
-  OwnedPlane<u8> nnMask;   // high on the person
-  bool hasPerson = false;  // a face was there, and nnMask has become its person's weight, 0..128
 
   // buildMotionMask, for a burst
   OwnedPlane<u8> motionBuffer;  // 255 around what moved
   // An image like the frames', for one that moves: the two change places. It has the witness's
   // pixels, or for still frames some from the pool, which matchBrightness takes.
   Image spare;
+
+  // computeNeuralMask in B, protectFaces in A, given a face
+  OwnedPlane<u8> personWeight;  // 0..128
 
   // matchBrightness
   Rect cropRect;  // at full size: what all aligned frames cover
@@ -101,8 +115,8 @@ struct Capture {
   OwnedPlane<u8> colourMask;  // 255 around strongly coloured lights
 
   // protectFaces in A, given a face
-  OwnedPlane<u8> faceMask;      // 0..128: the person, but for highlights
-  OwnedPlane<u8> combinedMask;  // 0..255: the face itself
+  OwnedPlane<u8> personProtection;  // 0..128: personWeight, but for highlights
+  OwnedPlane<u8> faceArea;          // 0..255: the face itself
 
   // buildGhostMasks
   OwnedPlane<u8> regionOwner;  // the one frame that fills a ghost region, or kNoOwner

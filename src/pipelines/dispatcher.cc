@@ -18,6 +18,15 @@ const VersionInfo& getCoreVersion() {
   return kVersion;
 }
 
+namespace {
+
+// Nothing else of the caller's faces is read.
+std::optional<OrientationCode> orientationOfFirst(const FaceList& faces) {
+  return faces.count > 0 ? orientationOf(faces.orientations[0]) : std::nullopt;
+}
+
+}  // namespace
+
 Result runFusionPipeline(const FusionCoreContext& context, const FrameList& list,
                          ImageRecord& output, CoreParams& params, const FaceList& faces,
                          Rect* cropRectOut) {
@@ -27,7 +36,8 @@ Result runFusionPipeline(const FusionCoreContext& context, const FrameList& list
   if (const Result refusal = isA ? kOk : validateFaces(faces)) return refusal;
 
   return reportingOutOfMemory([&] {
-    Capture capture(context.memory, traits, list, output, params, isA ? FaceList{} : faces);
+    Capture capture(context.memory, traits, list, output, params,
+                    isA ? std::nullopt : orientationOfFirst(faces));
     capture.cropRectOut = cropRectOut;
     const Result result = runStages(capture, [](const Stage&) {});
     if (result == kOk) output = capture.output;

@@ -9,6 +9,7 @@
 #include "pipelines/chroma/chroma_stage.h"
 #include "pipelines/faces/face_protection.h"
 #include "pipelines/faces/neural_mask.h"
+#include "pipelines/faces/portrait.h"
 #include "pipelines/luma/luma_stage.h"
 #include "pipelines/masks/colour_mask.h"
 #include "pipelines/masks/exposure_weights.h"
@@ -36,11 +37,12 @@ void saturateColours(Capture& capture) {
 
 constexpr Stage kStages[] = {
     // prepareFrames, once the Capture has sorted and rounded them
+    {"find a face to merge around", findPortrait},
     {"merge the reference group", mergeReferenceGroup},
     {"register the frames", plain<registerFrames>},
     {"motion mask", plain<buildMotionMask>},
 
-    {"neural mask", plain<computeNeuralMask>},
+    {"find the caller's person", plain<computeNeuralMask>},
     {"align and match brightness", plain<matchBrightness>},
 
     // buildMasks

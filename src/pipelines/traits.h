@@ -9,20 +9,26 @@
 namespace lowlux {
 
 struct PipelineTraits {
+  // In the order in which the stages ask for them.
   struct Road {
-    // Else it takes the caller's. The person that it finds is merged on their own, comes from
-    // the reference alone and gets tones of their own.
-    bool findsFaces;
-    bool registersBelowReference;  // to the frame below the reference, if there is one
-    bool scalesChroma;             // with the luma; else a frame's chroma is only offset
-    bool guardsColouredLights;     // takes them from darker frames, and darkens them again
-    bool dithersChromaUpward;
-    bool fixedSmoothingReach;  // of the highlights' base; else a share of the picture
-    bool borderErodesMasks;
-    bool denoisesBeforeRefining;
-    bool strictParams;      // higher lower bounds; a refused field is also clamped
-    bool keepsRoundedSize;  // of an output that is left uncropped
+    bool strictParams;        // higher lower bounds; a refused field is also clamped
+    bool findsFaces;          // else it takes the caller's
+    bool alignsGroupInBatch;  // for the merge; else frame by frame
     bool printsEngineVersionAndLuminance;
+    bool registersBelowReference;  // to the frame below the reference, if there is one
+    bool exposesForPerson;         // judges the person by luma alone
+    bool guardsColouredLights;     // takes them from darker frames, and darkens them again
+    bool borderErodesMasks;
+    bool takesPersonFromReference;  // alone
+    bool fixedSmoothingReach;       // of the highlights' base; else a share of the picture
+    bool liftsPerson;               // in a burst that needed compressing
+    bool seeksEdgesBeforeDithering;
+    bool keepsPersonsTones;  // as the reference shows them
+    bool weighsChromaAnew;   // else by the luma's weights
+    bool scalesChroma;       // with the luma; else a frame's chroma is only offset
+    bool dithersChromaUpward;
+    bool denoisesBeforeRefining;
+    bool keepsRoundedSize;  // of an output that is left uncropped
   } road;
 
   struct Group {
@@ -31,6 +37,7 @@ struct PipelineTraits {
   } group;
 
   struct Motion {
+    bool matchesBrightness;  // to the anchor's, before frames are compared
     int blurRadius;
     int threshold;  // luma difference that counts as motion
     int coreGrowth;
@@ -94,19 +101,30 @@ struct PipelineTraits {
 
 // Init mode 1: finds faces by itself and registers to the frame below the reference.
 inline constexpr PipelineTraits kPipelineA{
-    .road = {.findsFaces = true,
+    .road = {.strictParams = true,
+             .findsFaces = true,
+             .alignsGroupInBatch = true,
+             .printsEngineVersionAndLuminance = false,
              .registersBelowReference = true,
-             .scalesChroma = true,
+             .exposesForPerson = false,
              .guardsColouredLights = true,
-             .dithersChromaUpward = true,
-             .fixedSmoothingReach = true,
              .borderErodesMasks = true,
+             .takesPersonFromReference = true,
+             .fixedSmoothingReach = true,
+             .liftsPerson = false,
+             .seeksEdgesBeforeDithering = true,
+             .keepsPersonsTones = true,
+             .weighsChromaAnew = true,
+             .scalesChroma = true,
+             .dithersChromaUpward = true,
              .denoisesBeforeRefining = true,
-             .strictParams = true,
-             .keepsRoundedSize = true,
-             .printsEngineVersionAndLuminance = false},
+             .keepsRoundedSize = true},
     .group = {.witnessOffset = kMaxFrames, .sigmaDivisor = 1},
-    .motion = {.blurRadius = 1, .threshold = 10, .coreGrowth = 7, .widening = 6},
+    .motion = {.matchesBrightness = false,
+               .blurRadius = 1,
+               .threshold = 10,
+               .coreGrowth = 7,
+               .widening = 6},
     .transfer = {.meanRadius = 2, .rampStart = 178, .rampLength = 32, .halfWay = false},
     .exposure = {.brightLevel = 224, .darkLevel = 16, .clippingCost = 60},
     .ghosts = {.darkFrameGrowth = {6, 2, 3},
@@ -131,19 +149,30 @@ inline constexpr PipelineTraits kPipelineA{
 
 // The other init modes: takes the caller's faces and registers to the reference.
 inline constexpr PipelineTraits kPipelineB{
-    .road = {.findsFaces = false,
+    .road = {.strictParams = false,
+             .findsFaces = false,
+             .alignsGroupInBatch = false,
+             .printsEngineVersionAndLuminance = true,
              .registersBelowReference = false,
-             .scalesChroma = false,
+             .exposesForPerson = true,
              .guardsColouredLights = false,
-             .dithersChromaUpward = false,
-             .fixedSmoothingReach = false,
              .borderErodesMasks = false,
+             .takesPersonFromReference = false,
+             .fixedSmoothingReach = false,
+             .liftsPerson = true,
+             .seeksEdgesBeforeDithering = false,
+             .keepsPersonsTones = false,
+             .weighsChromaAnew = false,
+             .scalesChroma = false,
+             .dithersChromaUpward = false,
              .denoisesBeforeRefining = false,
-             .strictParams = false,
-             .keepsRoundedSize = false,
-             .printsEngineVersionAndLuminance = true},
+             .keepsRoundedSize = false},
     .group = {.witnessOffset = 3, .sigmaDivisor = 1000},
-    .motion = {.blurRadius = 3, .threshold = 20, .coreGrowth = 8, .widening = 10},
+    .motion = {.matchesBrightness = true,
+               .blurRadius = 3,
+               .threshold = 20,
+               .coreGrowth = 8,
+               .widening = 10},
     .transfer = {.meanRadius = 1, .rampStart = 208, .rampLength = 16, .halfWay = true},
     .exposure = {.brightLevel = 168, .darkLevel = 48, .clippingCost = 0},
     .ghosts = {.darkFrameGrowth = {5, 1, 2},

@@ -19,12 +19,13 @@ constexpr int kCoreWidening = 12;
 // Tables that lead to a darker frame's brightness are of no use here.
 OwnedPlane<u8> comparableLuma(const Capture& capture, const Frame& frame) {
   MemoryManager* memory = capture.memory;
+  const PipelineTraits::Motion& rules = capture.traits.motion;
   OwnedPlane<u8> luma =
-      capture.traits.road.registersBelowReference
-          ? alignedCopy(memory, frame.sampledLuma, frame)
-          : alignedCopy(memory, withMatchedBrightness(memory, frame.sampledLuma, frame).view(),
-                        frame);
-  wicken::boxFilterU8(memory, luma, luma, capture.traits.motion.blurRadius);
+      rules.matchesBrightness
+          ? alignedCopy(memory, withMatchedBrightness(memory, frame.sampledLuma, frame).view(),
+                        frame)
+          : alignedCopy(memory, frame.sampledLuma, frame);
+  wicken::boxFilterU8(memory, luma, luma, rules.blurRadius);
   return luma;
 }
 

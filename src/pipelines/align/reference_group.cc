@@ -7,10 +7,7 @@
 
 #include "base/log.h"
 #include "core/denoise/block_denoiser.h"
-#include "drova/mask/nn_mask.h"
 #include "gloaming/control/engine.h"
-#include "pipelines/faces/face_search.h"
-#include "pipelines/faces/neural_mask.h"
 
 namespace lowlux {
 
@@ -29,13 +26,7 @@ std::vector<ImageRecord> groupOf(const Capture& capture) {
   return group;
 }
 
-GloamingFace faceInFrame(const facedetect::DetectedFace& onThumbnail) {
-  const auto [left, top, right, bottom] = onThumbnail.rcFace;
-  constexpr int k = kDownscaleFactor;
-  return {1, {k * left, k * top, k * right, k * bottom}, onThumbnail.lfaceOrient};
-}
-
-Result runEngine(Capture& capture, std::optional<Portrait> portrait) {
+Result runEngine(Capture& capture) {
   const std::vector<ImageRecord> group = groupOf(capture);
   if (group.size() < 2) {
     return refuse(kInvalidArgument, "only one frame has the highest EV, %g",
@@ -45,11 +36,12 @@ Result runEngine(Capture& capture, std::optional<Portrait> portrait) {
   if (const Result failure = createOnOnePool(capture.memory, engine, capture.helpers.get())) {
     return failure;
   }
-  GloamingParams params = paramsForGroup(capture, portrait);
-  if (portrait) {
+  GloamingParams params = paramsForGroup(capture);
+  if (capture.portrait) {
     // Without a scene mask the engine still merges, aligning frame by frame.
-    std::ignore = GloamingCheckScene(*engine, grayImageOf(portrait->personMask), kDarkRegion);
-    portrait.reset();
+    std::ignore =
+        GloamingCheckScene(*engine, grayImageOf(capture.portrait->personMask), kDarkRegion);
+    capture.portrait.reset();
   }
 
   ImageRecord merged = capture.reference().image;
@@ -74,27 +66,7 @@ void dropMergedFrames(Capture& capture) {
 
 Result mergeReferenceGroup(Capture& capture) {
   if (!capture.isBurst()) return kOk;
-  MemoryManager* memory = capture.memory;
-  const ImageRecord& first = capture.reference().image;
-  const std::optional<facedetect::DetectedFace> face =
-      capture.traits.road.findsFaces ? findFace(memory, thumbnailOf(memory, first).record)
-                                     : std::nullopt;
-  if (!face) return mergeAroundPortrait(capture, std::nullopt);
-
-  OwnedPlane<u8> mask(memory, capture.size);
-  // The built-in network fails on a checked frame only for want of memory. Its layers have codes of
-  // their own for that, and one is kUnsupported, which would tell the camera of a copied frame.
-  if (drova::ComputeNnMask(memory, first, mask, face->lfaceOrient) != kOk) return kOutOfMemory;
-  return mergeAroundPortrait(capture, Portrait{*face, std::move(mask)});
-}
-
-Result mergeAroundPortrait(Capture& capture, std::optional<Portrait> portrait) {
-  if (portrait) {
-    adoptNeuralMask(capture, portrait->personMask);
-  } else if (capture.traits.road.findsFaces) {
-    capture.nnMask = OwnedPlane<u8>(capture.memory, capture.workSize(), 0);
-  }
-  if (const Result failure = runEngine(capture, std::move(portrait))) return failure;
+  if (const Result failure = runEngine(capture)) return failure;
   dropMergedFrames(capture);
   if (Frame* below = capture.belowReference()) {
     const int sigma = capture.params.lBlockDenoiseSigma / capture.traits.group.sigmaDivisor;
@@ -103,7 +75,7 @@ Result mergeAroundPortrait(Capture& capture, std::optional<Portrait> portrait) {
   return kOk;
 }
 
-GloamingParams paramsForGroup(const Capture& capture, const std::optional<Portrait>& portrait) {
+GloamingParams paramsForGroup(const Capture& capture) {
   const CoreParams& tuning = capture.params;
   GloamingParams params = GloamingGetDefaultParam();
   GloamingSetRefIndex(params, 0);
@@ -122,8 +94,10 @@ GloamingParams paramsForGroup(const Capture& capture, const std::optional<Portra
   GloamingSetChromaDenoiseStrength(params, tuning.lChromaDenoiseStrength);
   GloamingSetLumaPostDenoiseMode(params, tuning.lLumaPostDenoiseMode);
   GloamingSetLumaPostDenoiseStrength(params, tuning.lLumaPostDenoiseStrength);
-  if (capture.traits.road.findsFaces) GloamingSetAlignMode(params, kAlignBatch);
-  if (portrait) GloamingSetFaceRect(params, faceInFrame(portrait->face));
+  if (capture.traits.road.alignsGroupInBatch) GloamingSetAlignMode(params, kAlignBatch);
+  if (const auto& portrait = capture.portrait) {
+    GloamingSetFaceRect(params, {1, portrait->face, portrait->orientation});
+  }
   return params;
 }
 

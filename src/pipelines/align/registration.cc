@@ -73,12 +73,12 @@ void registerFrames(Capture& capture) {
   runParts(static_cast<int>(frames.size()), [&](int i) { sampleFrame(capture, *frames[i]); });
   if (!capture.isBurst()) return;
 
-  registerTo(capture.memory, capture.frames[capture.registrationIndex()], frames);
+  registerTo(capture.memory, capture.frames[capture.anchorIndex()], frames);
   if (capture.traits.road.registersBelowReference) {
-    printLine("%d", capture.registrationIndex());
+    printLine("%d", capture.anchorIndex());
   }
-  if (!capture.nnMask.empty()) {
-    capture.nnMask = alignedCopy(capture.memory, capture.nnMask, capture.reference());
+  if (!capture.personScore.empty()) {
+    capture.personScore = alignedCopy(capture.memory, capture.personScore, capture.reference());
   }
 }
 

@@ -5,17 +5,16 @@
 namespace lowlux {
 
 // Samples each frame down (prepareFrameJob) and finds its motion and brightness against the
-// registration reference. A frame that cannot be tracked, or has moved by more than 3/8 of the
-// picture, keeps the identity as its motion. The registration reference and still frames keep the
-// identity in both.
-// Pipeline A's nnMask, found on the reference, is aligned as the reference will be.
+// anchor. A frame that cannot be tracked, or has moved by more than 3/8 of the
+// picture, keeps the identity as its motion. The anchor and still frames keep the identity in both.
+// Pipeline A's personScore, found on the reference, is aligned as the reference will be.
 void registerFrames(Capture& capture);
 
-// A work-size plane of `frame` at the registration reference's brightness.
+// A work-size plane of `frame` at the anchor's brightness.
 OwnedPlane<u8> withMatchedBrightness(MemoryManager* memory, ConstPlane<u8> luma,
                                      const Frame& frame);
 
-// A work-size plane of `frame` in the registration reference's place. Along the borders that the
+// A work-size plane of `frame` in the anchor's place. Along the borders that the
 // frame does not cover, it stays as it was.
 OwnedPlane<u8> alignedCopy(MemoryManager* memory, Plane<u8> plane, const Frame& frame);
 

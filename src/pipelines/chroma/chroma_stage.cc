@@ -27,9 +27,9 @@ void favourReferenceOnFaces(Capture& capture) {
   };
   for (Frame& frame : capture.frames) {
     if (&frame == &capture.reference()) {
-      uniteMask(frame.weightMap, capture.faceMask);
+      uniteMask(frame.weightMap, capture.personProtection);
     } else {
-      mapSamples(frame.weightMap, fadeOut, frame.weightMap, capture.faceMask);
+      mapSamples(frame.weightMap, fadeOut, frame.weightMap, capture.personProtection);
     }
   }
 }
@@ -44,7 +44,7 @@ void reweighFramesForColour(Capture& capture) {
     frame.weightMap = std::move(smoothed);
   });
   adjustWeightsByGhostMaps(capture);
-  if (capture.hasPerson && !capture.faceMask.empty()) favourReferenceOnFaces(capture);
+  if (!capture.personProtection.empty()) favourReferenceOnFaces(capture);
 }
 
 // U and V.
@@ -69,7 +69,7 @@ Pyramids<i16> weightPyramids(const Capture& capture) {
 }  // namespace
 
 void processChroma(Capture& capture) {
-  if (capture.traits.road.guardsColouredLights) reweighFramesForColour(capture);
+  if (capture.traits.road.weighsChromaAnew) reweighFramesForColour(capture);
   const std::array<Channel, 2> channels = correctFrameChroma(capture);
   const Pyramids<i16> weights = weightPyramids(capture);
   const std::array fused{&capture.fusedU, &capture.fusedV};

@@ -5,6 +5,7 @@
 #include <cmath>
 #include <optional>
 #include <tuple>
+#include <utility>
 
 #include "base/memory/memory_pool.h"
 #include "core/fusion/frame_blend.h"
@@ -71,23 +72,22 @@ void protectFaces(Capture& capture) {
 void combineFaceMasks(Capture& capture, ConstPlane<u8> protection) {
   MemoryManager* memory = capture.memory;
   const ConstPlane<u8> luma = capture.reference().work.luma;
-  const Plane<u8> person = capture.nnMask;
 
   const auto onFace = [](u8 a, u8 b) { return std::min(a, b) > kCertainAbove ? 255 : 0; };
-  capture.combinedMask = mappedPlane<u8>(memory, onFace, protection, person);
-  wicken::guidedFilterU8(memory, luma, capture.combinedMask, capture.combinedMask, kFaceSmoothing);
+  capture.faceArea = mappedPlane<u8>(memory, onFace, protection, capture.personScore);
+  wicken::guidedFilterU8(memory, luma, capture.faceArea, capture.faceArea, kFaceSmoothing);
 
-  const auto onPerson = [](u8 value) { return value > kCertainAbove ? kFullWeight : 0; };
-  mapSamples(person, onPerson, person);
+  const auto onPerson = [](u8 score) { return score > kCertainAbove ? kFullWeight : 0; };
+  OwnedPlane<u8> person = mappedPlane<u8>(memory, onPerson, capture.personScore);
   wicken::guidedFilterU8(memory, luma, person, person, kPersonSmoothing);
 
   const auto attenuated = [shares = highlightAttenuation()](u8 weight, u8 y) {
     return truncateTo<u8>(double{std::min<float>(shares[y] * weight, kFullWeight)} + 0.5);
   };
   const auto capped = [](u8 weight) { return std::min<u8>(weight, kFullWeight); };
-  capture.faceMask = mappedPlane<u8>(memory, attenuated, person, luma);
+  capture.personProtection = mappedPlane<u8>(memory, attenuated, person, luma);
   mapSamples(person, capped, person);
-  capture.hasPerson = true;
+  capture.personWeight = std::move(person);
 }
 
 }  // namespace lowlux

@@ -8,8 +8,8 @@ namespace lowlux {
 // The detector and the mask painter live in a pool of 30 MiB; without room for it there is no face.
 void protectFaces(Capture& capture);
 
-// Given a face: makes faceMask and combinedMask from nnMask and the work-size `protection` that was
-// drawn around the face. nnMask becomes faceMask with its highlights, 0..128.
+// Given a face: makes faceArea, personWeight and personProtection from personScore and the
+// work-size `protection` that was drawn around the face.
 void combineFaceMasks(Capture& capture, ConstPlane<u8> protection);
 
 }  // namespace lowlux

@@ -32,9 +32,9 @@ bool hasLargeHighlights(ConstPlane<i16> lumaQ4) {
   return count > lumaQ4.size().area() / 4;
 }
 
-void dimBackground(MemoryManager* memory, ConstPlane<u8> guide, ConstPlane<u8> personMask,
+void dimBackground(MemoryManager* memory, ConstPlane<u8> guide, ConstPlane<u8> personWeight,
                    Plane<i32> lumaQ8) {
-  const OwnedPlane<u8> outline = clonePlane(memory, personMask);
+  const OwnedPlane<u8> outline = clonePlane(memory, personWeight);
   wicken::guidedFilterU8(memory, guide, outline, outline, {.radius = 12, .eps = 1});
   const auto dimmed = [](i32 luma, u8 person) {
     const int ceiling = (255 * person + kBackgroundCeiling * (kFullWeight - person)) / kFullWeight;
@@ -55,7 +55,7 @@ struct FaceStatistics {
   int area = 0;
 };
 
-FaceStatistics measureFace(ConstPlane<u8> referenceLuma, ConstPlane<u8> faceMask,
+FaceStatistics measureFace(ConstPlane<u8> referenceLuma, ConstPlane<u8> faceArea,
                            ConstPlane<i32> lumaQ8) {
   FaceStatistics face;
   const auto count = [&](u8 mask, u8 reference, i32 luma) {
@@ -64,7 +64,7 @@ FaceStatistics measureFace(ConstPlane<u8> referenceLuma, ConstPlane<u8> faceMask
     face.referenceSum += 16 * reference;
     ++face.area;
   };
-  forEachSample(count, faceMask, referenceLuma, lumaQ8);
+  forEachSample(count, faceArea, referenceLuma, lumaQ8);
   return face;
 }
 
@@ -100,17 +100,17 @@ i32 fadeIn(i32 before, i32 after) {
 }  // namespace
 
 void blendNeuralMaskRegion(MemoryManager* memory, const ReducedFrame& reference,
-                           ConstPlane<u8> personMask, Plane<i32> lumaQ8) {
+                           ConstPlane<u8> personWeight, Plane<i32> lumaQ8) {
   const auto referenceQ8 = mappedPlane<i32>(
       memory, [](i16 lumaQ4) { return 16 * lumaQ4 + 8; }, reference.lumaQ4);
   if (hasLargeHighlights(reference.lumaQ4)) {
-    dimBackground(memory, reference.luma, personMask, referenceQ8);
+    dimBackground(memory, reference.luma, personWeight, referenceQ8);
   }
   const auto background = mappedPlane<u8>(
-      memory, [](u8 person) { return kFullWeight - person; }, personMask);
+      memory, [](u8 person) { return kFullWeight - person; }, personWeight);
 
   const std::array<ConstPlane<i32>, 2> inputs{referenceQ8, lumaQ8};
-  const std::array<ConstPlane<u8>, 2> weights{personMask, background};
+  const std::array<ConstPlane<u8>, 2> weights{personWeight, background};
   const auto blend = fusePyramid<i32>(memory, inputs, weights, pyramidDepth(lumaQ8.size()) - 2);
 
   printLine("%d", kFullScaleQ8);
@@ -120,8 +120,8 @@ void blendNeuralMaskRegion(MemoryManager* memory, const ReducedFrame& reference,
   mapSamples(lumaQ8, rescaled, blend);
 }
 
-void fitFaceToneCurve(ConstPlane<u8> referenceLuma, ConstPlane<u8> faceMask, Plane<i32> lumaQ8) {
-  const FaceStatistics face = measureFace(referenceLuma, faceMask, lumaQ8);
+void fitFaceToneCurve(ConstPlane<u8> referenceLuma, ConstPlane<u8> faceArea, Plane<i32> lumaQ8) {
+  const FaceStatistics face = measureFace(referenceLuma, faceArea, lumaQ8);
   if (face.area < lumaQ8.size().area() / kSmallestFacesPerPicture) return;
 
   const float gamma = fitGamma(face);

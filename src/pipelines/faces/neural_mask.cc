@@ -4,35 +4,22 @@
 
 #include "core/fusion/frame_blend.h"
 #include "drova/mask/nn_mask.h"
-#include "imagelib/filters/box_filter.h"
 #include "imagelib/resample/resize_bilinear.h"
 
 namespace lowlux {
-namespace {
-
-constexpr int kSofteningRadius = 5;
-
-}  // namespace
 
 void computeNeuralMask(Capture& capture) {
-  if (capture.traits.road.findsFaces || capture.faceList.count == 0) return;
-  const OrientationCode orientation = orientationOf(capture.faceList.orientations[0]).value();
+  if (capture.traits.road.findsFaces || !capture.callersFace) return;
   const OwnedPlane<u8> mask(capture.memory, capture.size);
-  if (drova::ComputeNnMask(capture.memory, capture.reference().image, mask, orientation) == kOk) {
-    adoptNeuralMask(capture, mask);
-  }
+  const Result result =
+      drova::ComputeNnMask(capture.memory, capture.reference().image, mask, *capture.callersFace);
+  if (result == kOk) adoptNeuralMask(capture, mask);
 }
 
-void adoptNeuralMask(Capture& capture, Plane<u8> personMask) {
-  if (capture.traits.road.findsFaces) {
-    wicken::boxFilterU8(capture.memory, personMask, personMask, kSofteningRadius);
-    capture.nnMask = wicken::resizeBilinearU8(capture.memory, personMask, capture.workSize());
-  } else {
-    capture.nnMask = wicken::resizeBilinearU8(capture.memory, personMask, capture.workSize());
-    const auto capped = [](u8 value) { return std::min<u8>(value, kFullWeight); };
-    mapSamples(capture.nnMask, capped, capture.nnMask);
-    capture.hasPerson = true;
-  }
+void adoptNeuralMask(Capture& capture, ConstPlane<u8> personMask) {
+  capture.personWeight = wicken::resizeBilinearU8(capture.memory, personMask, capture.workSize());
+  const auto capped = [](u8 value) { return std::min<u8>(value, kFullWeight); };
+  mapSamples(capture.personWeight, capped, capture.personWeight);
 }
 
 }  // namespace lowlux

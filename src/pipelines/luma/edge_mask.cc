@@ -53,9 +53,9 @@ void stretchUpperHalf(Plane<u8> mask) {
       mask, [](u8 m) { return std::min(m + std::max(m - 128, 0) / 2, 255); }, mask);
 }
 
-void clearPerson(MemoryManager* memory, ConstPlane<u8> personMask, Plane<u8> mask) {
+void clearPerson(MemoryManager* memory, ConstPlane<u8> personWeight, Plane<u8> mask) {
   const OwnedPlane<u8> grown(memory, mask.size());
-  maxFilterU8(memory, personMask, grown, kPersonMargin);
+  maxFilterU8(memory, personWeight, grown, kPersonMargin);
   const auto limited = [](int m, int person) { return std::min(m, std::max(255 - 2 * person, 0)); };
   mapSamples(mask, limited, mask, grown);
 }
@@ -63,15 +63,15 @@ void clearPerson(MemoryManager* memory, ConstPlane<u8> personMask, Plane<u8> mas
 }  // namespace
 
 OwnedPlane<u8> buildEdgeMask(MemoryManager* memory, ConstPlane<u8> luma,
-                             ConstPlane<u8> personMask) {
+                             ConstPlane<u8> personWeight) {
   OwnedPlane<u8> mask(memory, luma.size());
   markDenseEdges(memory, luma, mask);
   fillSmallHoles(memory, mask);
   clearShadows(luma, mask);
   smoothAlongLuma(memory, luma, mask);
   stretchUpperHalf(mask);
-  if (!personMask.empty()) {
-    clearPerson(memory, personMask, mask);
+  if (!personWeight.empty()) {
+    clearPerson(memory, personWeight, mask);
     smoothAlongLuma(memory, luma, mask);
   }
   return mask;

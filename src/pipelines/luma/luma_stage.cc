@@ -62,10 +62,8 @@ OwnedPlane<i32> detailGains(const Capture& capture) {
 
 OwnedPlane<i32> lumaWithDetailQ8(const Capture& capture) {
   OwnedPlane<i32> base, gains;
-  runParts(2, [&](int part) {
-    if (part == 0) base = baseLayerQ2(capture.memory, capture.tonedLuma);
-    if (part == 1) gains = detailGains(capture);
-  });
+  runTogether([&] { base = baseLayerQ2(capture.memory, capture.tonedLuma); },
+              [&] { gains = detailGains(capture); });
   const auto enhanced = [](u16 lumaQ4, i32 baseQ2, i32 gain) {
     const i32 luma = 16 * lumaQ4;
     return luma + gain * (luma - 64 * baseQ2) / 1000;
@@ -99,22 +97,21 @@ void processLuma(Capture& capture) {
   MemoryManager* const memory = capture.memory;
   OwnedPlane<i32> lumaQ8;
   OwnedPlane<u8> noise;
-  runParts(2, [&](int part) {
-    if (part == 0) lumaQ8 = lumaWithDetailQ8(capture);
-    if (part == 1) noise = ditherNoiseJob(memory, capture.tonedLuma.size());
-  });
+  runTogether([&] { lumaQ8 = lumaWithDetailQ8(capture); },
+              [&] { noise = ditherNoiseJob(memory, capture.tonedLuma.size()); });
   applyShadowGain(memory, lumaQ8, capture.traits.luma.shadowGain);
 
-  const ConstPlane<u8> person = capture.hasPerson ? capture.nnMask : ConstPlane<u8>{};
-  if (capture.traits.road.findsFaces) {
+  const auto& road = capture.traits.road;
+  const ConstPlane<u8> person = capture.personWeight;
+  if (road.seeksEdgesBeforeDithering) {
     capture.edgeMask = buildEdgeMask(memory, truncated(memory, lumaQ8).view(), person);
-    if (capture.hasPerson) {
-      blendNeuralMaskRegion(memory, capture.reference().work, person, lumaQ8);
-      fitFaceToneCurve(capture.reference().work.luma, capture.combinedMask, lumaQ8);
-    }
-    capture.fusedLuma = dithered(memory, lumaQ8, noise);
-  } else {
-    capture.fusedLuma = dithered(memory, lumaQ8, noise);
+  }
+  if (road.keepsPersonsTones && capture.hasPerson()) {
+    blendNeuralMaskRegion(memory, capture.reference().work, person, lumaQ8);
+    fitFaceToneCurve(capture.reference().work.luma, capture.faceArea, lumaQ8);
+  }
+  capture.fusedLuma = dithered(memory, lumaQ8, noise);
+  if (!road.seeksEdgesBeforeDithering) {
     capture.edgeMask = buildEdgeMask(memory, capture.fusedLuma, person);
   }
 }

@@ -16,7 +16,7 @@ constexpr u8 kPersonTarget = 180;
 
 constexpr u8 kClippedFrom = 243;
 constexpr u8 kPersonClippingCost = 32;
-constexpr u8 kPersonFrom = 21;        // in nnMask
+constexpr u8 kPersonFrom = 21;        // in personWeight
 constexpr u8 kTiesLostFrom = 250;     // below this luma the brighter frame wins a tie
 constexpr u8 kDarkestSuffices = 168;  // above this no brighter frame is needed
 constexpr u8 kAboveAllCosts = 254;    // leaves room for the 1 that settles ties
@@ -30,7 +30,7 @@ constexpr u8 exposureCost(u8 level, u8 target, u8 clippingCost) {
 constexpr u8 colouredLightCost(u8 luma) { return luma < 92 ? 92 - luma : luma - 82; }
 
 bool favoursPerson(const Capture& capture) {
-  return !capture.traits.road.findsFaces && capture.hasPerson;
+  return capture.traits.road.exposesForPerson && capture.hasPerson();
 }
 
 // Finds the best-exposed frame for each pixel of a row.
@@ -58,7 +58,7 @@ class RowChoice {
     const u8* luma = frame.work.luma.row(y);
     const u8 *r = frame.colourR.row(y), *g = frame.colourG.row(y), *b = frame.colourB.row(y);
     const u8* coloured = capture_.colourMask.row(y);
-    const u8* person = favoursPerson(capture_) ? capture_.nnMask.row(y) : nobody_.data;
+    const u8* person = favoursPerson(capture_) ? capture_.personWeight.row(y) : nobody_.data;
     u8 *chosen = chosen_.data(), *lowest = cost_.data();
     const u8 target = target_, clippingCost = capture_.traits.exposure.clippingCost;
     const int width = width_;
@@ -94,7 +94,7 @@ class RowChoice {
   const u8 target_;
   const int width_;
   Buffer<u8> chosen_, cost_;
-  OwnedPlane<u8> nobody_;  // stands in for a row of nnMask
+  OwnedPlane<u8> nobody_;  // stands in for a row of personWeight
 };
 
 void weighRow(Frame& frame, u8 index, const u8* chosen, int y) {
@@ -122,8 +122,8 @@ void weighFrames(Capture& capture, u8 target) {
 
 void buildExposureWeights(Capture& capture) {
   if (favoursPerson(capture)) {
-    wicken::guidedFilterU8(capture.memory, capture.reference().work.luma, capture.nnMask,
-                           capture.nnMask, {.radius = 8, .eps = 8});
+    wicken::guidedFilterU8(capture.memory, capture.reference().work.luma, capture.personWeight,
+                           capture.personWeight, {.radius = 8, .eps = 8});
   }
   weighFrames(capture, kLumaTarget);
 }

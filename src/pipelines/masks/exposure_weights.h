@@ -6,7 +6,7 @@
 
 namespace lowlux {
 
-// Makes every frame's weightMap. Pipeline B, given a face, first fits nnMask to the picture's
+// Makes every frame's weightMap. Pipeline B, given a face, first fits personWeight to the picture's
 // edges, and judges the person by luma alone.
 void buildExposureWeights(Capture& capture);
 

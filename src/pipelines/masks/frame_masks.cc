@@ -59,19 +59,19 @@ void givePersonToReference(ConstPlane<u8> person, bool isReference, Plane<u8> ma
 }  // namespace
 
 void buildFrameMasks(Capture& capture) {
-  const bool protectsPerson = capture.traits.road.findsFaces;
+  const bool fromReference = capture.traits.road.takesPersonFromReference;
   runParts(capture.activeCount(), [&](int k) {
     OwnedPlane<u8> mask = usableArea(capture, k);
     applyGhostRegions(capture.regionOwner, k, mask);
-    if (protectsPerson) {
-      givePersonToReference(capture.hasPerson ? capture.faceMask : capture.nnMask,
+    if (fromReference) {
+      givePersonToReference(capture.hasPerson() ? capture.personProtection : capture.personScore,
                             k == capture.refIndex, mask);
     }
     halvePlane(mask);
     capture.frames[k].frameMask = std::move(mask);
   });
-  if (protectsPerson && capture.hasPerson) {
-    uniteMask(capture.reference().frameMask, capture.faceMask);
+  if (fromReference && capture.hasPerson()) {
+    uniteMask(capture.reference().frameMask, capture.personProtection);
   }
 }
 

@@ -91,8 +91,9 @@ OwnedPlane<u16> toneMapLuma(const Capture& capture, OwnedPlane<i32> luma, double
   fitHighlightGamma(toned, static_cast<float>(targetMean * kWhite12), capture.traits);
   if (capture.traits.road.guardsColouredLights) {
     darkenColourHighlights(capture.memory, capture.frames.front(), toned);
-  } else if (overshoots && capture.hasPerson && capture.isBurst()) {
-    liftPerson(capture.nnMask, toned);
+  }
+  if (capture.traits.road.liftsPerson && overshoots && capture.hasPerson() && capture.isBurst()) {
+    liftPerson(capture.personWeight, toned);
   }
   return toned;
 }

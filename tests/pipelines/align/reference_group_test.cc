@@ -29,9 +29,6 @@ TEST(ReferenceGroup, BecomesOneFrameAndLeavesAWitness) {
     ASSERT_EQ(mergeReferenceGroup(t.capture), kOk);
     EXPECT_EQ(t.capture.activeCount(), c.below + 1);
     EXPECT_EQ(t.capture.motionWitness.value().image.ppu8Plane[0], witnessPixels);
-    if (&c.traits == &kPipelineA) {
-      EXPECT_TRUE(test::samePlanes(t.capture.nnMask, test::flatPlane<u8>({160, 90}, 0)));
-    }
   }
 }
 
@@ -63,18 +60,19 @@ TEST(ReferenceGroup, DenoisesTheFrameBelowInPipelineAOnly) {
   }
 }
 
-TEST(ReferenceGroup, TellsTheEngineOfTheFaceAndKeepsThePersonsMask) {
+TEST(ReferenceGroup, TellsTheEngineOfThePortraitAndUsesItUp) {
   CoreParams params{};
   params.lLumaDenoiseStrength = 7;
   params.lLumaDenoiseStrength2 = 3;
   params.lChromaDenoiseStrength = 9;
   params.lLearnedFilterSet = 1;
   TestCapture t(kPipelineA, bracket(1, 2), params);
-  std::optional<Portrait> portrait =
-      Portrait{{.rcFace = {10, 20, 40, 50}, .lfaceOrient = OrientationCode::k270},
-               test::drawPlane<u8>(t.capture.size, [](int x, int) { return x < 640 ? 0 : 220; })};
+  t.capture.portrait = {
+      {80, 160, 320, 400},
+      OrientationCode::k270,
+      test::drawPlane<u8>(t.capture.size, [](int x, int) { return x < 640 ? 0 : 220; })};
 
-  const gloaming::GloamingParams group = paramsForGroup(t.capture, portrait);
+  const gloaming::GloamingParams group = paramsForGroup(t.capture);
   EXPECT_EQ(group.face.rect.bottom, 400);
   EXPECT_EQ(group.face.orientation, OrientationCode::k270);
   EXPECT_EQ(group.alignMode, 1);
@@ -84,10 +82,8 @@ TEST(ReferenceGroup, TellsTheEngineOfTheFaceAndKeepsThePersonsMask) {
   EXPECT_EQ(below.chromaDenoiseStrength, 9);
   EXPECT_EQ(below.learnedFilterSet, 0);
 
-  ASSERT_EQ(mergeAroundPortrait(t.capture, std::move(portrait)), kOk);
-  EXPECT_TRUE(test::samePlanes(t.capture.nnMask.crop({78, 40, 82, 41}),
-                               test::planeFromRows<u8>({{0, 30, 190, 220}})));
-  EXPECT_FALSE(t.capture.hasPerson);
+  ASSERT_EQ(mergeReferenceGroup(t.capture), kOk);
+  EXPECT_FALSE(t.capture.portrait);
 }
 
 }  // namespace

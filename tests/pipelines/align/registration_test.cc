@@ -45,7 +45,7 @@ TEST(Registration, FindsShiftAndBrightnessAgainstEachPipelinesOwnReference) {
     paintTiles(capture.frames[0], 0, 0, 0.5);
     paintTiles(capture.frames[1], 24, -8, 1);
     paintTiles(*capture.motionWitness, 8, 16, 1);
-    capture.nnMask = test::drawPlane<u8>({160, 90}, [](int x, int) { return x; });
+    capture.personScore = test::drawPlane<u8>({160, 90}, [](int x, int) { return x; });
     registerFrames(capture);
 
     if (traits == &kPipelineA) {
@@ -53,7 +53,7 @@ TEST(Registration, FindsShiftAndBrightnessAgainstEachPipelinesOwnReference) {
       expectShift(capture.frames[1], 3, -1);
       expectShift(*capture.motionWitness, 1, 2);
       EXPECT_NEAR(capture.frames[1].lut[160], 80, 4);
-      EXPECT_NEAR(capture.nnMask.at(80, 45), 83, 1);
+      EXPECT_NEAR(capture.personScore.at(80, 45), 83, 1);
     } else {
       expectShift(capture.frames[0], -3, 1);
       expectShift(*capture.motionWitness, -2, 3);

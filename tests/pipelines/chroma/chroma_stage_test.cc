@@ -92,9 +92,8 @@ TEST(ChromaStage, AWeighsTheFramesAnewAndGivesGhostRegionsToTheirOwner) {
 TEST(ChromaStage, AColoursAFaceFromTheReferenceEvenOnAGhostRegion) {
   FlatFrames scene(kPipelineA, kBracket, 100);
   fillPlane(scene.capture.regionOwner, 0);
-  scene.capture.hasPerson = true;
-  scene.capture.faceMask = flatPlane<u8>(kWorkSize, 0);
-  fillPlane(scene.capture.faceMask.crop(kRightHalf), 128);
+  scene.capture.personProtection = flatPlane<u8>(kWorkSize, 0);
+  fillPlane(scene.capture.personProtection.crop(kRightHalf), 128);
   processChroma(scene.capture);
   scene.expectChroma(kLeft, 128, 128);
   scene.expectChroma(kRight, 138, 120);

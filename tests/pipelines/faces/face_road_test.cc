@@ -25,19 +25,16 @@ simulation::Frame pictureOf(std::vector<simulation::Frame> frames, const Pipelin
     list.evComp[list.count] = simulation::kUsualEvs[list.count];
     list.frames[list.count++] = frame.record();
   }
-  const i32 upright = 0;
-  const FaceRect rect{kFace.left, kFace.top, kFace.right, kFace.bottom};
   simulation::Frame picture(kSize.width, kSize.height);
-  Capture capture(nullptr, traits, list, picture.record(), CoreParams{},
-                  {withFaceSteps, &upright, &rect});
+  Capture capture(nullptr, traits, list, picture.record(), CoreParams{}, OrientationCode::k0);
   const auto forgetFace = [&](const Stage&) {
     if (withFaceSteps) return;
-    capture.hasPerson = false;
-    capture.faceMask = {};
-    fillPlane(capture.nnMask, 0);
+    fillPlane(capture.personScore, 0);
+    capture.personWeight = {};
+    capture.personProtection = {};
   };
   EXPECT_EQ(runStages(capture, forgetFace), kOk);
-  EXPECT_EQ(capture.hasPerson, withFaceSteps);
+  EXPECT_EQ(capture.hasPerson(), withFaceSteps);
   return picture;
 }
 

@@ -92,9 +92,8 @@ TEST(LumaStage, OnlyPipelineALeadsAFaceBackToTheReference) {
     FusedCapture scene(*traits, {-1, 0}, 1, stripes);
     Capture& capture = scene.capture;
     const Size size = capture.workSize();
-    capture.hasPerson = true;
-    capture.nnMask = flatPlane<u8>(size, 128);
-    if (traits == &kPipelineA) capture.combinedMask = flatPlane<u8>(size, 255);
+    capture.personWeight = flatPlane<u8>(size, 128);
+    if (traits == &kPipelineA) capture.faceArea = flatPlane<u8>(size, 255);
     capture.reference().work = {
         flatPlane<i16>(size, 120 * 16 + 15), flatPlane<u8>(size, 120), {}, {}};
     processLuma(capture);

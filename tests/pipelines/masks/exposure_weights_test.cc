@@ -45,8 +45,7 @@ TEST(ExposureWeights, FollowTheBestExposedFrame) {
     Capture& capture = &c.traits == &kPipelineA ? inA.capture : inB.capture;
     const auto flat = [&](u8 value) { return flatPlane<u8>(capture.workSize(), value); };
     capture.colourMask = flat(c.place == kColoured ? 255 : 0);
-    capture.nnMask = flat(c.place == kPerson ? 21 : 20);
-    capture.hasPerson = true;
+    capture.personWeight = flat(c.place == kPerson ? 21 : 20);
     for (int k = 0; k < 3; ++k) {
       Frame& frame = capture.frames[k];
       frame.work.luma = flat(c.lumas[k]);

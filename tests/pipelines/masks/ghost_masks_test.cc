@@ -22,7 +22,7 @@ struct Wall : TestCapture {
       capture.frames[k].mappedLuma = flat(100);
     }
     if (capture.isBurst()) capture.motionBuffer = flat(255);
-    if (traits.road.findsFaces) capture.nnMask = flat(0);
+    if (traits.road.findsFaces) capture.personScore = flat(0);
   }
 
   static OwnedPlane<u8> flat(u8 value) { return flatPlane<u8>(kWork, value); }
@@ -125,12 +125,12 @@ TEST_P(GhostMasks, AFrameFadesOutTowardsItsHighlights) {
 
 TEST(FrameMasks, PipelineAGivesThePersonToTheReference) {
   Wall wall(kPipelineA, {50, 240});
-  fillPlane(wall.capture.nnMask, 128);
+  fillPlane(wall.capture.personScore, 128);
   wall.run();
   EXPECT_EQ(wall.masksAt(75, 45), (std::vector{0, 128}));
 
-  wall.capture.hasPerson = true;
-  wall.capture.faceMask = Wall::flat(40);
+  wall.capture.personWeight = Wall::flat(128);
+  wall.capture.personProtection = Wall::flat(40);
   wall.run();
   EXPECT_EQ(wall.masksAt(75, 45), (std::vector{88, 40}));
 }

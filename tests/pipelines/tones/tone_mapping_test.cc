@@ -43,8 +43,7 @@ TEST(ToneMapLuma, BLiftsThePersonOnlyInABurstThatOvershoots) {
                {ListType::kStillFrames, true, 4096, 0}};
   for (const auto& [type, hasFace, peak, lift] : cases) {
     TestCapture test(kPipelineB, {0}, {}, TestCapture::kSmallestFrame, kNv21, type);
-    test.capture.hasPerson = hasFace;
-    test.capture.nnMask = planeFromRows<u8>({{0, 64, 128, 255, 255}});
+    if (hasFace) test.capture.personWeight = planeFromRows<u8>({{0, 64, 128, 255, 255}});
     const auto toned = toneMapLuma(
         test.capture, planeFromRows<i32>({{2457, 2457, 2457, 2457, peak}}), (4 * 0.6 + 1) / 5);
     EXPECT_TRUE(samePlanes(
