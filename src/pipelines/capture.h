@@ -45,7 +45,7 @@ struct Frame {
   // buildExposureWeights; changed by fuseExposures and processChroma
   OwnedPlane<u8> weightMap{};  // the frame's share of the work-size fusion
 
-  // buildGhostMasks
+  // buildFrameMasks
   OwnedPlane<u8> frameMask{};  // 0..128: how much it covers the darker frames at full size
 };
 
@@ -118,7 +118,7 @@ struct Capture {
   OwnedPlane<u8> personProtection;  // 0..128: personWeight, but for highlights
   OwnedPlane<u8> faceArea;          // 0..255: the face itself
 
-  // buildGhostMasks
+  // markGhostRegions
   OwnedPlane<u8> regionOwner;  // the one frame that fills a ghost region, or kNoOwner
 
   // fuseExposures

@@ -13,6 +13,7 @@
 #include "pipelines/luma/luma_stage.h"
 #include "pipelines/masks/colour_mask.h"
 #include "pipelines/masks/exposure_weights.h"
+#include "pipelines/masks/frame_masks.h"
 #include "pipelines/masks/ghost_masks.h"
 #include "pipelines/output/composition.h"
 #include "pipelines/output/finishing.h"
@@ -28,6 +29,12 @@ template <void (*kStage)(Capture&)>
 Result plain(Capture& capture) {
   kStage(capture);
   return kOk;
+}
+
+// For two stages that leave each other's planes alone.
+template <void (*kFirst)(Capture&), void (*kSecond)(Capture&)>
+void sideBySide(Capture& capture) {
+  runTogether([&] { kFirst(capture); }, [&] { kSecond(capture); });
 }
 
 void saturateColours(Capture& capture) {
@@ -47,9 +54,9 @@ constexpr Stage kStages[] = {
 
     // buildMasks
     {"colour mask", plain<buildColourMask>},
-    {"protect faces", plain<protectFaces>},
+    {"protect faces, find ghosts", plain<sideBySide<protectFaces, markGhostRegions>>},
     {"exposure weights", plain<buildExposureWeights>},
-    {"ghost masks", plain<buildGhostMasks>},
+    {"frame masks", plain<buildFrameMasks>},
     {"fuse exposures, map tones", plain<fuseExposures>},
 
     // processLumaChroma

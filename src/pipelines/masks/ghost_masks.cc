@@ -4,7 +4,6 @@
 
 #include "base/parallel.h"
 #include "core/fusion/ghost_detector.h"
-#include "pipelines/masks/frame_masks.h"
 #include "pipelines/masks/ghost_frame_mask.h"
 #include "pipelines/masks/ghost_scene.h"
 #include "pipelines/masks/select_ghost_regions.h"
@@ -50,7 +49,7 @@ GhostRegions findGhostRegions(const Capture& capture, const Rect& area) {
 
 }  // namespace
 
-void buildGhostMasks(Capture& capture) {
+void markGhostRegions(Capture& capture) {
   capture.regionOwner = OwnedPlane<u8>(capture.memory, capture.workSize(), kNoOwner);
   if (capture.isBurst() && capture.belowReference()) {
     const Rect area = ghostSearchArea(capture.motionBuffer);
@@ -58,7 +57,6 @@ void buildGhostMasks(Capture& capture) {
       copyPlane(findGhostRegions(capture, area).owner.view(), capture.regionOwner.crop(area));
     }
   }
-  buildFrameMasks(capture);
 }
 
 }  // namespace lowlux

@@ -4,8 +4,8 @@
 
 namespace lowlux {
 
-// Gives each region in which the frames disagree to a single frame, and builds the masks by which
-// the frames are blended at full size.
-void buildGhostMasks(Capture& capture);
+// Gives each region in which the frames disagree to a single frame: buildGhostMasks, but for its
+// last step, which is buildFrameMasks.
+void markGhostRegions(Capture& capture);
 
 }  // namespace lowlux

@@ -3,6 +3,7 @@
 #include <array>
 
 #include "pipelines/masks/colour_mask.h"
+#include "pipelines/masks/frame_masks.h"
 #include "pipelines/masks/ghost_frame_mask.h"
 #include "pipelines/masks/select_ghost_regions.h"
 #include "pipelines/test_capture.h"
@@ -34,7 +35,8 @@ struct Wall : TestCapture {
 
   void run() {
     buildColourMask(capture);
-    buildGhostMasks(capture);
+    markGhostRegions(capture);
+    buildFrameMasks(capture);
   }
 
   std::vector<int> masksAt(int x, int y) const {
