@@ -257,6 +257,15 @@ TEST(Net, IsNotBuiltFromAModelThatBreaksARule) {
          b.convolution(in, 1, {1, 2}, {0});
        },
        DROVA_ERR_PARAM_SIZE},
+      {"more weights than 64 bits count",
+       [](NetBuilder& b, Map in) {
+         in.iImgChnl = 1 << 26;
+         in.iImgWth = 1;
+         b.layer(DROVA_LAYER_DECONV, {4096, 4096, 1, 1, 1, 1, 0, 1, 0, 0, 0, 0, 0}, {in},
+                 b.newMap(in.shape()));
+         b.kernel({1});
+       },
+       DROVA_ERR_PARAM_SIZE},
       {"half precision",
        [](NetBuilder& b, Map in) {
          b.layer(DROVA_LAYER_FC, {0}, {in}, b.newMap({1, 1, 1}, kVector));

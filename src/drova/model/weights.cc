@@ -106,9 +106,10 @@ Result dvDeconvParamSet(Section section) {
   const i32 outputs = section.unit.out().iImgChnl;
   const i64 taps =
       perGroup(param.window().kernel.area() * section.unit.in().iImgChnl, param.iGroup);
-  if (const auto count = misfitMatrix(section.blob, outputs, taps, param.stKnlMat)) {
-    return fail(kMisfit, "iKnlBufWth*iKnlBufHgt: %d, iKnlTtl: %d \n", clampTo<i32>(outputs * taps),
-                *count);
+  PST_DROVAMAT& matrix = param.stKnlMat;
+  if (const auto count = misfitMatrix(section.blob, outputs, taps, matrix)) {
+    return fail(kMisfit, "iKnlBufWth*iKnlBufHgt: %d, iKnlTtl: %d \n",
+                clampTo<i32>(i64{matrix.iKnlMatHgt} * matrix.iKnlMatWth), *count);
   }
   return readBias(section, param.iBiasTerm, outputs, param.stBiasVect,
                   "iOutChnl: %d, iBiasTtl: %d \n");
