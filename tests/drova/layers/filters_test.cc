@@ -209,6 +209,23 @@ TEST(Convolution, Refusals) {
   });
 }
 
+TEST(Convolution, SaysThatItsPadsWereRefused) {
+  Filter filter{"", {{3, 3}, {1, 1}, {1, 1}, {1, 1, 1, 1}}, {4, 5, 5}};
+  PST_DROVACONVPARAM param = convolutionOf(filter);
+  param.stConvPad.enPadType = 2;
+  const OwnedImage in(Map{filter.input});
+  const OwnedImage columns(Map{{36, 5, 5}});
+  const auto logOf = [](auto step) {
+    testing::internal::CaptureStderr();
+    EXPECT_EQ(step(), kErrPadRecord);
+    return testing::internal::GetCapturedStderr();
+  };
+  const auto complains = testing::HasSubstr("[ERROR] dvMakeBorder3D_neon");
+  EXPECT_THAT(logOf([&] { return dvIm2Col(in.tensor(), param, columns.tensor()); }), complains);
+  const Layer layer{DROVA_LAYER_CONV, param, {{filter.input}}};
+  EXPECT_THAT(logOf([&] { return run(layer, {{{6, 5, 5}}}).result; }), complains);
+}
+
 TEST(Deconvolution, GivesTheObviousSums) {
   constexpr nn::Pads kCut{1, 0, 2, 1};
   std::vector<Filter> filters = {

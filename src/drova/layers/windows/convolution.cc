@@ -122,7 +122,9 @@ Result dvConvGlobal(const PST_DROVAIMG& in, const PST_DROVACONVPARAM& param,
 
 Result dvConvSelectKernel(const PST_DROVACONVTASK& task, const PST_DROVACONVPARAM& param,
                           Execution how) {
-  if (const Result failure = checkAppliedPad(param.stConvPad)) return failure;
+  if (const Result failure = checkAppliedPad(param.stConvPad)) {
+    return how.refuse(failure, "[ERROR] dvMakeBorder3D_neon\n");
+  }
   return task.run(how, [&](const PST_DROVACONVTASK& part) {
     nn::convolve(part.input, part.filters, param.window(), part.groups, param.stConvPad.outside(),
                  part.output);
@@ -137,7 +139,9 @@ void DirectConvolution::operator()(const PST_DROVACONVTASK& task, const PST_DROV
 Result dvIm2Col(nn::ConstTensor<float> in, const PST_DROVACONVPARAM& param,
                 nn::Tensor<float> columns) {
   if (!in.data || !columns.data) return logged(kErrIm2ColNull);
-  if (const Result failure = checkAppliedPad(param.stConvPad)) return failure;
+  if (const Result failure = checkAppliedPad(param.stConvPad)) {
+    return fail(failure, "[ERROR] dvMakeBorder3D_neon\n");
+  }
   const nn::Window window = param.window();
   for (int tap = 0; tap < columns.channels; ++tap) {
     const int kx = tap % param.iKnlW;
