@@ -308,6 +308,16 @@ TEST(Vynet, AParameterCannotEnlargeATensorBeyondItsPlace) {
   EXPECT_EQ(mf_Vyn_NetForwardResumable(net, nullptr, &progress, &always), kPaused);
   mf_Vyn_NetSetParam(net, 17, std::array{9}.data(), VYN_DATATYPE_INT32);
   EXPECT_EQ(mf_Vyn_NetForwardResumable(net, nullptr, &progress, nullptr), kErrMismatch);
+
+  mf_Vyn_NetSetParam(net, 17, std::array{2}.data(), VYN_DATATYPE_INT32);
+  static VynNet* running;
+  running = net;
+  const VynProgressCallback enlarge = {[](VynProgress*) {
+    mf_Vyn_NetSetParam(running, 17, std::array{9}.data(), VYN_DATATYPE_INT32);
+    mf_Vyn_GetOutputShape(running, 0, nullptr, 0);
+  }};
+  progress = {};
+  EXPECT_EQ(mf_Vyn_NetForwardResumable(net, nullptr, &progress, &enlarge), kErrMismatch);
 }
 
 TEST(Vynet, AbsurdParametersEndInACode) {

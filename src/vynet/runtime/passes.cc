@@ -128,7 +128,9 @@ Result runFrom(VynNet* net, u32 firstList, u32 firstOp, VynProgress& progress,
       return kPaused;
     };
     for (u32 op = list == firstList ? firstOp : 0; op < ops.size(); ++op) {
-      const Result result = runKernel(Layer(net, ops[op]));
+      // The callback, or the caller during a pause, may have asked for shapes that do not fit.
+      Result result = net->flags & kShapesChanged ? mf_Vyn_NetPrepare(net) : kOk;
+      if (result == kOk) result = runKernel(Layer(net, ops[op]));
       if (result == kPaused) return pauseBefore(op);
       if (result != kOk) {
         progress = {0, 0, VynProgress::kNotStarted, progress.pauseRequest};
@@ -219,10 +221,6 @@ Result mf_Vyn_NetForwardResumable(VynNet* net, void* externalData, VynProgress* 
   if (!progress) callback = nullptr;
   if (record.state >= VynProgress::kFinished) return kOk;
   if (record.state == VynProgress::kRunning) {
-    // On with the shapes that the run began with, but not with any that were refused meanwhile.
-    if (net->flags & kShapesChanged) {
-      if (const Result result = mf_Vyn_NetPrepare(net)) return result;
-    }
     return runFrom(net, record.list, record.op, record, callback);
   }
   if (const Result result = startRun(net, externalData)) return result;
