@@ -24,14 +24,16 @@
 // Of the 43 kernels the face networks need eight: Input, Convolution, Pooling, Eltwise, UpSample,
 // InnerProduct, Softmax and Output. To add a layer:
 //
-//   1. its parameters        a record in runtime/layer_records.h
-//   2. its output's shape    a rule in runtime/shapes/, and a row in runtime/layer_classes.cc
-//   3. its kernel            a function in ops/, and a row in ops/kernel_factory.cc
-//   4. the ids of both rows  in the registry of runtime/objects.cc
-//   5. a word for it         in tools/layer_list.cc, so that a model can have it
-//   6. a case for it         in the tables of tests/vynet/ops/
+//   1. its type              a number in runtime/layer_classes.h
+//   2. its parameters        a record in runtime/layer_records.h
+//   3. its output's shape    a rule in runtime/shapes/, and a row in runtime/layer_classes.cc
+//   4. its kernel            a function in ops/, and a row in ops/kernel_factory.cc
+//   5. the ids of both rows  in the registry of runtime/objects.cc
+//   6. a word for it         in tools/layer_list.cc, so that a model can have it
+//   7. a case for it         in the tables of tests/vynet/ops/
 //
-// Layers with a row in layer_classes.cc and none in kernel_factory.cc lack only what follows 2.
+// Layers with a row in layer_classes.cc and none in kernel_factory.cc lack only a name for their
+// type, and what follows 3.
 //
 // Names: an Op is a layer and its OpEnv the kernel object; FL works on floats, Qua, Quant and U8 on
 // bytes. Neon names the backend, whose kernels are plain C++.
