@@ -17,6 +17,9 @@ class PartQueue {
   // For at most `threads` threads.
   PartQueue(int count, int threads, FunctionRef<void(int)> part)
       : count_(count), others_(threads - 1), part_(part) {}
+  // The queue refers to the part, and a temporary would be gone before the first drain.
+  template <typename Part>
+  PartQueue(int count, int threads, const Part&& part) = delete;
 
   // Runs parts until none is left or one has thrown. Each may use `nestedWorkers` threads.
   void drain(int nestedWorkers) noexcept;

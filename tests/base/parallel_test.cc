@@ -109,11 +109,12 @@ TEST(PartQueue, ASlowThreadLeavesTheLastPartsToTheOthers) {
     }
   });
   for (int i = 0; i < kRounds; ++i) {
-    PartQueue parts(2, 2, [&](int) {
+    const auto part = [&](int) {
       const bool isSlow = std::this_thread::get_id() == slow.get_id();
       taken += isSlow && i >= kRounds / 2;
       std::this_thread::sleep_for(std::chrono::milliseconds(isSlow ? 15 : 1));
-    });
+    };
+    PartQueue parts(2, 2, part);
     queue = &parts;
     round.arrive_and_wait();
     parts.drain(1);
