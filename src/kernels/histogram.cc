@@ -1,25 +1,43 @@
 #include "kernels/histogram.h"
 
 #include <functional>
+#include <span>
+#include <vector>
 
+#include "base/parallel.h"
 #include "base/plane_ops.h"
 
 namespace lowlux {
+namespace {
+
+ByteHistogram sumOf(std::span<const ByteHistogram> histograms) {
+  ByteHistogram total{};
+  for (const ByteHistogram& histogram : histograms) {
+    mapRow(total.data(), 256, std::plus(), total.data(), histogram.data());
+  }
+  return total;
+}
 
 // Masks and dark frames are long runs of one value, so neighbours count apart and do not wait for
 // each other.
-ByteHistogram histogramOf(ConstPlane<u8> plane) {
+ByteHistogram histogramOfRows(ConstPlane<u8> plane) {
   constexpr int kLanes = 4;
   std::array<ByteHistogram, kLanes> lanes{};
   for (int y = 0; y < plane.height; ++y) {
     const u8* row = plane.row(y);
     for (int x = 0; x < plane.width; ++x) ++lanes[x % kLanes][row[x]];
   }
-  ByteHistogram total{};
-  for (const ByteHistogram& lane : lanes) {
-    mapRow(total.data(), 256, std::plus(), total.data(), lane.data());
-  }
-  return total;
+  return sumOf(lanes);
+}
+
+}  // namespace
+
+ByteHistogram histogramOf(ConstPlane<u8> plane) {
+  std::vector<ByteHistogram> parts(partsFor(plane.size()));
+  const int rows = ceilDiv(plane.height, static_cast<int>(parts.size()));
+  parallelFor({0, plane.height}, static_cast<int>(parts.size()),
+              [&](Range part) { parts[part.begin / rows] = histogramOfRows(plane.rows(part)); });
+  return sumOf(parts);
 }
 
 }  // namespace lowlux

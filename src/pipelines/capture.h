@@ -102,7 +102,7 @@ struct Capture {
   // buildMotionMask, for a burst
   OwnedPlane<u8> motionBuffer;  // 255 around what moved
   // An image like the frames', for one that moves: the two change places. It has the witness's
-  // pixels, or for still frames some from the pool, which matchBrightness takes.
+  // pixels; without a witness, matchBrightness takes some from the pool.
   Image spare;
 
   // computeNeuralMask in B, protectFaces in A, given a face

@@ -62,8 +62,10 @@ void FitRegionHomographies(Region& region) {
 // Gives every region without a label a rough model: its own, or that of all regions' inliers.
 bool fitRoughModels(Regions& regions) {
   runParts(kRegions, [&](int i) {
-    FilterRegionInliers(regions.all[i]);
-    FitRegionHomographies(regions.all[i]);
+    Region region = regions.all[i];  // a part may be run again from its start
+    FilterRegionInliers(region);
+    FitRegionHomographies(region);
+    regions.all[i] = std::move(region);
   });
   PointPairs inliers;
   for (const Region& region : regions.all) inliers.AppendRange(region.roughInliers);

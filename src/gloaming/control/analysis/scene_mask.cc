@@ -4,6 +4,7 @@
 #include <array>
 #include <ranges>
 
+#include "gloaming/denoise/bands.h"
 #include "kernels/histogram.h"
 
 namespace lowlux::gloaming {
@@ -81,7 +82,8 @@ OwnedPlane<u8> findSceneMask(MemoryManager* memory, ConstPlane<u8> image, int po
   const auto marked = [threshold, marksDark = polarity == 1](u8 value) {
     return (marksDark ? value < threshold : value > threshold) ? 255 : 0;
   };
-  OwnedPlane<u8> mask = mappedPlane<u8>(memory, marked, image);
+  OwnedPlane<u8> mask(memory, image.size());
+  mapInBands(mask.view(), marked, image);
   if (!fillsSomeNinth(mask)) return {};
   return mask;
 }
