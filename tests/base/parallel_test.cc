@@ -100,7 +100,7 @@ TEST(PartQueue, ASlowThreadLeavesTheLastPartsToTheOthers) {
   constexpr int kRounds = 40;
   std::barrier round(2);
   std::atomic<PartQueue*> queue = nullptr;
-  int taken = 0;  // by the slow thread, in the second half
+  std::atomic<int> taken = 0;  // by the slow thread, in the second half
   std::thread slow([&] {
     for (int i = 0; i < kRounds; ++i) {
       round.arrive_and_wait();
