@@ -46,6 +46,14 @@ def shoot(pixels, most_noise=9.0):
     stops = random.uniform(1.5, 5) if dim else random.uniform(-0.8, 1.5)
     warmth = random.gauss(0.02, 0.11)
     cast = (1 - warmth, random.gauss(1, 0.035), 1 + warmth / 2)
+    if chance(0.12):  # a lamp's colour, orange as a rule
+        cast = np.random.uniform(0.2, 1.3, 3)
+        cast = cast if chance(0.3) else np.sort(cast)
     haze = random.uniform(0, 0.2) if chance(0.2) else 0
     pixels = darken(pixels, stops, cast, log_uniform(0.75, 1.4), haze)
     return add_noise(pixels, log_uniform(most_noise / 7, most_noise) if dim or chance(0.4) else 0.5)
+
+
+def dim(pixels, sigma=5):
+    """The shot that the measurements call dim."""
+    return add_noise(darken(pixels, stops=4), sigma)

@@ -1,5 +1,7 @@
 """Labelled scenes without end: photographs seen anew, and figures and decoys before backgrounds."""
 
+import bisect
+import math
 import random
 
 import cv2
@@ -67,6 +69,7 @@ class Studio:
         self.portraits = self.portraits + 3 * [p for p in self.portraits if p.mask.shape != (275, 225)]
         faces = pictures["faces"] + 2 * [face for face in pictures["faces"] if is_profile(face)]
         self.faces = sorted(faces, key=lambda face: skin_colour(face).sum())
+        self.tones = [skin_colour(face).sum() for face in self.faces]
         self.figures = []
 
     def figure(self):
@@ -133,6 +136,16 @@ class Studio:
         view.faces = [face.moved(matrix) for face in photo.faces]
         return view
 
+    def change_faces(self, scene):
+        """Puts other faces on a photograph's heads, which keep their hair, their light and their surroundings."""
+        for i, face in enumerate(scene.faces):
+            if face.points is None or face.points.min() < 0 or face.points.max() > len(scene.pixels) or chance(0.5):
+                continue
+            tone = bisect.bisect(self.tones, skin_colour(Picture(scene.pixels, [face])).sum())
+            dx, dy = face.points[3:].mean(0) - face.points[:2].mean(0)
+            lean = -math.degrees(math.atan2(dx, dy))
+            scene.faces[i] = self.lay_face(scene, self.face_near(tone), face.centre, face.size, lean, 1, whole=False)
+
     def lay_face(self, scene, source, centre, size, degrees, stretch, whole):
         """Lays a face crop into the scene, whole or as an oval, and gives the face as it lies there."""
         face = source.faces[0]
@@ -190,33 +203,50 @@ class Studio:
         else:
             scene.faces.append(self.lay_face(scene, source, centre, size, degrees, stretch, chance(whole)))
 
-    def add_thing(self, scene, lowest=0.0):
-        """Something cut out and pasted like a person, but none."""
+    def add_thing(self, scene, lowest=0.0, face=None):
+        """Something cut out and pasted like a person, but none; before the edge of a face if that is given."""
         alpha = np.zeros((64, 64), np.uint8)
         if chance(0.5):
             cv2.fillPoly(alpha, [np.random.randint(1, 63, (random.randint(3, 6), 2))], 255)
         for _ in range(random.randint(1, 3)):
             ends = np.random.randint(14, 50, (2, 2)).tolist()
             cv2.line(alpha, *map(tuple, ends), 255, random.randint(5, 26))
-        side = len(scene.pixels)
+        side, colour = len(scene.pixels), None
         target = (random.uniform(0, side), random.uniform(lowest, 1.1) * side)
+        if face is not None:
+            away = random.uniform(0, 2 * math.pi)
+            target = face.centre + face.sides * (0.6 * math.cos(away), 0.6 * math.sin(away))
+            side = 1.6 * face.size
+            colour = skin_colour(random.choice(self.faces)) if chance(0.5) else None  # a hand
         matrix = placing((32, 32), target, side / 64 * log_uniform(0.25, 1.1), random.uniform(0, 360))
-        self.lay(scene, np.dstack([cloth(self.backgrounds, (64, 64)), alpha]), matrix, 0)
+        self.lay(scene, np.dstack([cloth(self.backgrounds, (64, 64), colour), alpha]), matrix, 0)
 
     def with_faces(self, side, smallest, largest, centre=None):
         """An upright scene for the face networks; one face lies at `centre` if that is given."""
-        size, stretch = log_uniform(smallest, largest), log_uniform(0.9, 1.1)
+        scene = self.some_faces(side, log_uniform(smallest, largest), log_uniform(0.9, 1.1), centre)
+        for face in scene.faces:
+            if face.points is not None and chance(0.12):
+                self.add_thing(scene, face=face)
+        if chance(0.2):  # light from one side
+            scene.pixels = cv2.convertScaleAbs(scene.pixels * smooth_field((side, side), 2, 0.45)[..., None])
+        return scene
+
+    def some_faces(self, side, size, stretch, centre):
         kind = random.random()
-        if kind < 0.2:
-            photo = self.scene_for(size) if kind < 0.11 else random.choice(self.portraits)
-            return self.view_of(photo, side, size, stretch, centre)
-        scene = self.view_of(random.choice(self.scenes), side, None) if kind < 0.42 else self.backdrop(side)
+        if kind < 0.45:
+            photo = self.scene_for(size) if kind < 0.27 else random.choice(self.portraits)
+            cut_out = kind > 0.27 and chance(0.5)
+            scene = self.view_of(photo, side, size, stretch, centre, cut_out)
+            if chance(0.5):
+                self.change_faces(scene)
+            return scene
+        scene = self.view_of(random.choice(self.scenes), side, None) if kind < 0.6 else self.backdrop(side)
         if centre is not None:
             self.add_person(scene, centre, size, stretch)
             return scene
         if chance(0.2):
             self.add_thing(scene)
-        count = 0 if chance(0.22) else random.randint(1, min(4, max(1, int(side / size / 1.3))))
+        count = 0 if chance(0.3) else random.randint(1, min(4, max(1, int(side / size / 1.3))))
         margin = min(0.35 * size, 0.45 * side)
         for y in sorted(random.uniform(margin, side - margin) for _ in range(count)):
             place = np.array([random.uniform(margin, side - margin), y])

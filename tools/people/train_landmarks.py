@@ -23,9 +23,11 @@ def close_up(studio):
     """A small scene around one face."""
     side = int(log_uniform(44, 130))
     middle = np.array([side, side]) / 2
-    scene = studio.with_faces(side, side / 1.5, side / 1.4, middle)
-    faces = [face for face in scene.faces if face.points is not None]
-    return Picture(scene.pixels, [min(faces, key=lambda face: np.abs(face.centre - middle).sum())])
+    while True:
+        scene = studio.with_faces(side, side / 1.5, side / 1.4, middle)
+        for face in scene.faces:
+            if face.points is not None and np.allclose(face.centre, middle):  # and not covered
+                return Picture(scene.pixels, [face])
 
 
 def loosely(face):
