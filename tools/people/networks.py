@@ -97,9 +97,10 @@ def landmark_network():
 def verifier_network():
     """64 x 64 grey to the logits of not-face and face."""
     return nn.Sequential(
-        *(stem(1, 8), conv(8, 16, 3, 2), Residual(conv(16, 16)), pair(16)),
+        *(stem(1, 8), conv(8, 16, 3, 2), Residual(conv(16, 16)), pair(16), pair(16)),
         *(conv(16, 24, 3, 2), Residual(conv(24, 24)), pair(24), pair(24)),
-        *(separable(24, 40, 2), *refinements(40, 3), nn.AdaptiveAvgPool2d(1), nn.Flatten(), nn.Linear(40, 2)),
+        *(separable(24, 40, 2), *refinements(40, 3), pair(40)),
+        *(nn.AdaptiveAvgPool2d(1), nn.Flatten(), nn.Linear(40, 2)),
     )
 
 

@@ -54,9 +54,15 @@ def read_face(row):
     return Face(box, np.array([[float(row[p + "_x"]), float(row[p + "_y"])] for p in POINTS]))
 
 
+def second_looks():
+    """What a look settled about boxes that the pictures' labels leave doubtful: faces with points, and no faces."""
+    with open(Path(__file__).with_name("second_looks.csv")) as looks:
+        return {(row["file"], row["x0"], row["y0"]): row for row in csv.DictReader(looks)}
+
+
 def load(folder, held_out=False):
     """Lists of pictures by subfolder: faces, portraits, scenes and backgrounds."""
-    folder = Path(folder)
+    folder, settled = Path(folder), second_looks()
     groups = {group: {} for group in HELD_OUT_ONE_IN}
     with open(folder / "labels.csv") as labels:
         for row in csv.DictReader(labels):
@@ -67,6 +73,7 @@ def load(folder, held_out=False):
             if name not in groups[group]:
                 mask = cv2.imread(str(folder / row["mask"]), 0) if row["mask"] else None
                 groups[group][name] = Picture(cv2.imread(str(folder / name)), [], mask)
+            row.update(settled.get((name, row["x0"], row["y0"]), {}))
             if row["kind"] != "none":
                 groups[group][name].faces.append(read_face(row))
     return {group: list(pictures.values()) for group, pictures in groups.items()}

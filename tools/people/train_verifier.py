@@ -19,6 +19,7 @@ from studio import Studio
 from train_landmarks import close_up, loosely
 
 SIDE = 384
+LEAST_LOGIT = -2  # candidates far below the threshold are never asked about
 
 
 def cut_out(scene, box, quarters):
@@ -40,8 +41,8 @@ class Miner:
         scene = self.studio.with_faces(SIDE, 28, 200) if chance(0.4) else self.studio.backdrop(SIDE)
         scene = turned(scene, random.randrange(4))
         shot = camera.shoot(scene.pixels)
-        for box, _ in self.chain.candidates(shot, 2 + len(scene.faces[:4])):
-            if not (0 < box[:2] + box[2:]).all() or not (box[:2] + box[2:] < 2 * SIDE).all():
+        for box, logit in self.chain.candidates(shot, 2 + len(scene.faces[:4])):
+            if logit < LEAST_LOGIT or not (0 < box[:2] + box[2:]).all() or not (box[:2] + box[2:] < 2 * SIDE).all():
                 continue
             shares = [overlaps(box[None], face.box[None]).item() for face in scene.faces]
             if max(shares, default=0) < 0.08:
