@@ -1,6 +1,7 @@
 """The training loop that the four networks share: single-threaded workers on one set of weights."""
 
 import argparse
+import copy
 import os
 import random
 import time
@@ -88,13 +89,22 @@ class Muon(torch.optim.Optimizer):
             weight.mul_(1 - group["lr"] * self.decay).sub_(step.reshape(weight.shape), alpha=group["lr"])
 
 
+@torch.no_grad()
+def follow(average, network, share):
+    for mean, value in zip(average.state_dict().values(), network.state_dict().values()):
+        mean.copy_(torch.lerp(mean, value, share) if mean.is_floating_point() else value)
+
+
 def work(network, batch_loss, options, path, reports):
+    """One worker reports each minute. It keeps the running average of the weights, which is better than they are."""
+
     def is_hidden(weight):
         return weight.dim() > 1 and min(weight.shape[:2]) >= 8 and len(weight) > 10
 
     muon = Muon([w for w in network.parameters() if is_hidden(w)], 0.012 * options.rate)
     adam = torch.optim.AdamW([w for w in network.parameters() if not is_hidden(w)], 0.004 * options.rate)
     peaks = [(optimiser, optimiser.param_groups[0]["lr"]) for optimiser in (muon, adam)]
+    average = copy.deepcopy(network)
     start, losses, steps, reported = time.time(), [], 0, 0
     while (minutes := (time.time() - start) / 60) < options.minutes:
         network.zero_grad(set_to_none=True)
@@ -105,10 +115,14 @@ def work(network, batch_loss, options, path, reports):
             optimiser.param_groups[0]["lr"] = peak * min(steps / 50, 1.01 - minutes / options.minutes)
             optimiser.step()
         losses.append(loss.item())
+        if reports and steps % 10 == 0:
+            follow(average, network, 0.03)
         if reports and minutes > reported + 1:
             print(f"{minutes:.0f} min, {steps} steps, loss {np.mean(losses):.4f}", flush=True)
-            torch.save(network.state_dict(), path)
+            torch.save(average.state_dict(), path)
             losses, reported = [], reported + 1
+    if reports:
+        torch.save(average.state_dict(), path)
 
 
 def forward(network, batch):
@@ -130,4 +144,3 @@ def train(network, name, batch_loss, options):
     work(network, batch_loss, options, path, reports=True)
     for _ in range(1, options.workers):
         os.wait()
-    torch.save(network.state_dict(), path)
