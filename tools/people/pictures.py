@@ -45,6 +45,7 @@ class Picture:
     pixels: np.ndarray  # B, G, R bytes
     faces: list = field(default_factory=list)
     mask: np.ndarray = None  # 255 on people
+    loss: float = 0.0  # of the network that was last trained on it
 
 
 def read_face(row):

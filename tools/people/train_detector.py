@@ -82,9 +82,11 @@ def loss_of(network, scenes):
     logits, found = by_anchor(training.forward(network, training.as_batch(images, MEAN, SCALE)))
     faces = labels == FACE
     misses = torch.where(faces, -logits, logits)
-    focal = (F.softplus(misses) * torch.sigmoid(misses) ** 1.5 * (labels != NEITHER)).sum()
-    boxes = F.smooth_l1_loss(found[faces], offsets[faces], reduction="sum", beta=0.5)
-    return (focal + 0.15 * boxes) / max(int(faces.sum()), 20)
+    focal = F.softplus(misses) * torch.sigmoid(misses) ** 1.5 * (labels != NEITHER)
+    boxes = F.smooth_l1_loss(found, offsets, reduction="none", beta=0.5).sum(2) * faces
+    losses, counts = (focal + 0.15 * boxes).sum(1), faces.sum(1)
+    training.note(scenes, losses / (1 + counts))
+    return losses.sum() / max(int(counts.sum()), 20)
 
 
 def main():

@@ -92,9 +92,11 @@ def main():
     labels = torch.arange(128) % 2
 
     def batch_loss(network):
-        images = [example((faces if label else false_alarms).draw()) for label in labels.tolist()]
-        logits = training.forward(network, training.as_batch(images, VERIFIER_MEAN, VERIFIER_SCALE))
-        return F.cross_entropy(logits.float(), labels, label_smoothing=0.02)
+        patches = [(faces if label else false_alarms).draw() for label in labels.tolist()]
+        images = training.as_batch(list(map(example, patches)), VERIFIER_MEAN, VERIFIER_SCALE)
+        losses = F.cross_entropy(training.forward(network, images).float(), labels, reduction="none")
+        training.note(patches, losses)
+        return losses.mean()
 
     training.train(verifier_network(), "verifier", batch_loss, options)
 

@@ -45,8 +45,14 @@ def as_batch(images, mean, scale):
     return batch.permute(0, 3, 1, 2)
 
 
+def note(scenes, losses):
+    """Tells the scenes how hard they were."""
+    for scene, loss in zip(scenes, losses.tolist()):
+        scene.loss = loss
+
+
 class Replay:
-    """Scenes cost more to make than to learn from, so each is shown about `uses` times."""
+    """Scenes cost more to make than to learn from, so each is shown about `uses` times, and hard ones more often."""
 
     def __init__(self, make, uses, capacity):
         self.make, self.uses, self.capacity, self.kept = make, uses, capacity, []
@@ -57,7 +63,8 @@ class Replay:
             if len(self.kept) < self.capacity:
                 self.kept.append(made)
             else:
-                self.kept[random.randrange(self.capacity)] = made
+                rivals = random.sample(range(self.capacity), 3)
+                self.kept[min(rivals, key=lambda i: self.kept[i].loss)] = made
             return made
         return random.choice(self.kept)
 
