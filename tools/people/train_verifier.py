@@ -87,8 +87,8 @@ def example(patch):
 def main():
     options = training.arguments(__doc__, minutes=25)
     miner = Miner(Studio(pictures.load(options.pictures)), Chain(options.checkpoints, with_verifier=False))
-    false_alarms = training.Replay(miner.false_alarm, uses=10, capacity=3000)
-    faces = training.Replay(miner.face, uses=6, capacity=3000)
+    false_alarms = training.Replay(miner.false_alarm, uses=20, capacity=3000)
+    faces = training.Replay(miner.face, uses=12, capacity=3000)
     labels = torch.arange(128) % 2
 
     def batch_loss(network):
