@@ -9,6 +9,7 @@ import cv2
 import numpy as np
 
 POINTS = ["eye0", "eye1", "nose", "mouth0", "mouth1"]
+UNKNOWN = 128  # in a mask: neither person nor background
 HELD_OUT_ONE_IN = {"faces": 10, "portraits": 10, "backgrounds": 6, "scenes": 3}
 
 
@@ -44,7 +45,7 @@ class Face:
 class Picture:
     pixels: np.ndarray  # B, G, R bytes
     faces: list = field(default_factory=list)
-    mask: np.ndarray = None  # 255 on people
+    mask: np.ndarray = None  # 255 on people, UNKNOWN where that is doubtful
     loss: float = 0.0  # of the network that was last trained on it
 
 
@@ -59,6 +60,19 @@ def second_looks():
     """What a look settled about boxes that the pictures' labels leave doubtful: faces with points, and no faces."""
     with open(Path(__file__).with_name("second_looks.csv")) as looks:
         return {(row["file"], row["x0"], row["y0"]): row for row in csv.DictReader(looks)}
+
+
+def add_outlined_masks(photos):
+    """Some scenes that came without a mask were outlined by hand, in percent of their sides."""
+    labels = {"person": 255, "unknown": UNKNOWN, "nobody": 0}
+    with open(Path(__file__).with_name("outlines.csv")) as outlines:
+        for row in csv.DictReader(outlines):
+            if row["file"] in photos:
+                photo = photos[row["file"]]
+                height, width = photo.pixels.shape[:2]
+                photo.mask = np.zeros((height, width), np.uint8) if photo.mask is None else photo.mask
+                corners = np.array(row["corners"].split(), float).reshape(-1, 2) / 100 * (width, height)
+                cv2.fillPoly(photo.mask, [corners.round().astype(np.int32)], labels[row["kind"]])
 
 
 def load(folder, held_out=False):
@@ -77,6 +91,7 @@ def load(folder, held_out=False):
             row.update(settled.get((name, row["x0"], row["y0"]), {}))
             if row["kind"] != "none":
                 groups[group][name].faces.append(read_face(row))
+    add_outlined_masks(groups["scenes"])
     return {group: list(pictures.values()) for group, pictures in groups.items()}
 
 

@@ -9,10 +9,9 @@ import numpy as np
 
 from figures import UNIT, cloth, drawn_face, make_figure, patch_of, random_colour, smooth_field
 from geometry import blend, chance, log_uniform, placing, warp
-from pictures import Face, Picture, skin_colour
+from pictures import UNKNOWN, Face, Picture, skin_colour
 
 FIGURES = 200  # kept at a time; they cost too much to be used only once
-UNKNOWN = 128  # in a mask: neither person nor background
 CROP_SIDE = 112
 _ramp = np.clip(np.minimum(np.arange(CROP_SIDE), np.arange(CROP_SIDE)[::-1]) / 9, 0, 1)
 CROP_FADE = (255 * np.outer(_ramp, _ramp)).astype(np.uint8)
