@@ -111,10 +111,10 @@ class Premask(nn.Module):
         super().__init__()
         self.to56 = stem(3, 16)
         self.to28 = nn.Sequential(conv(16, 24, 3, 2), conv(24, 24))
-        self.to14 = nn.Sequential(conv(24, 32, 3, 2), conv(32, 32))
-        self.to7 = nn.Sequential(conv(32, 32, 3, 2), conv(32, 32), conv(32, 32), conv(32, 32), doubling(32, 16))
-        self.from14 = nn.Sequential(conv(48, 24), doubling(24, 16))
-        self.from28 = nn.Sequential(conv(40, 16), Deconvolution(16, 8))
+        self.to14 = nn.Sequential(conv(24, 40, 3, 2), conv(40, 40))
+        self.to7 = nn.Sequential(conv(40, 56, 3, 2), conv(56, 56), conv(56, 56), conv(56, 56), doubling(56, 24))
+        self.from14 = nn.Sequential(conv(64, 28), doubling(28, 16))
+        self.from28 = nn.Sequential(conv(40, 20), Deconvolution(20, 8))
         self.from56 = nn.Sequential(nn.Conv2d(24, 8, 1), nn.ReLU(inplace=True), Deconvolution(8, 1))
 
     def forward(self, x):
