@@ -61,7 +61,6 @@ class Studio:
         self.backgrounds, self.portraits = pictures["backgrounds"], pictures["portraits"]
         self.scenes = pictures["scenes"]
         self.peopled = [s for s in self.scenes if any(face.points is not None for face in s.faces)]
-        self.masked = [s for s in self.scenes if s.mask is not None]
         for scene in self.peopled:
             scene.mask = guessed_mask(scene) if scene.mask is None else scene.mask
         # The official portraits, all of one size and much alike, would swamp the casual ones.
@@ -251,26 +250,4 @@ class Studio:
             place = np.array([random.uniform(margin, side - margin), y])
             if all(np.abs(place - face.centre).max() > 0.5 * (size + face.size) for face in scene.faces):
                 self.add_person(scene, place, size * log_uniform(0.8, 1.25), stretch, chance(0.12))
-        return scene
-
-    def with_people(self, side):
-        """An upright scene for the mask network: a frame of any shape squeezed into a square."""
-        size, stretch = side * log_uniform(0.08, 0.85), log_uniform(0.65, 1.5)
-        kind = random.random()
-        if kind < 0.15:
-            return self.view_of(random.choice(self.masked), side, None, stretch, cut_out=chance(0.6))
-        if kind < 0.27:
-            return self.view_of(random.choice(self.peopled), side, size if chance(0.5) else None, stretch)
-        if kind < 0.42:
-            size, middle = side * random.uniform(0.3, 0.9), np.random.uniform(0.35, 0.65, 2) * side
-            return self.view_of(random.choice(self.portraits), side, size, stretch, middle, chance(0.6))
-        scene = self.view_of(random.choice(self.peopled), side, None) if chance(0.15) else self.backdrop(side)
-        for _ in range(random.choice([0, 0, 1, 2])):
-            self.add_thing(scene)
-        for _ in range(random.choice([1, 1, 1, 2, 2, 3]) if size < 0.3 * side else 1):
-            place = np.array([random.uniform(0.12, 0.88), random.triangular(0.08, 0.85, 0.3)]) * side
-            place = np.clip(place, 0.4 * size, side - 0.4 * size)
-            self.add_person(scene, place, size * log_uniform(0.8, 1.2), stretch, whole=0)
-        if chance(0.2):
-            self.add_thing(scene, lowest=0.85)
         return scene

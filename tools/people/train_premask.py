@@ -8,11 +8,13 @@ import torch.nn.functional as F
 import camera
 import pictures
 import training
+from crowds import Crowds
 from geometry import chance
 from networks import Premask
-from studio import UNKNOWN, Studio
+from pictures import UNKNOWN
 
 SIDE = 112
+NEGLIGIBLE = 20  # pixels of person
 MEAN, SCALE = 128.0, 1 / 64  # the library does not scale: the export folds that into the first layer
 
 
@@ -31,16 +33,25 @@ def example(scene):
     return camera.shoot(with_coarse_colour(pixels), most_noise=6), mask
 
 
+def mask_loss(logits, masks):
+    """Cross entropy, and what each picture lacks of a full overlap of answer and mask."""
+    known = (masks != UNKNOWN).float()
+    people, marked = known * masks / 255, known * logits.sigmoid()
+    shared = (people * marked).sum((1, 2))
+    either = (people + marked).sum((1, 2)) - shared
+    overlap = (shared + NEGLIGIBLE) / (either + NEGLIGIBLE)
+    return F.binary_cross_entropy_with_logits(logits, masks / 255, known) + (1 - overlap.mean()) / 2
+
+
 def main():
-    options = training.arguments(__doc__, minutes=50)
-    studio = Studio(pictures.load(options.pictures))
-    scenes = training.Replay(lambda: studio.with_people(SIDE), uses=3, capacity=6000)
+    options = training.arguments(__doc__, minutes=60)
+    crowds = Crowds(pictures.load(options.pictures))
+    scenes = training.Replay(lambda: crowds.scene(SIDE), uses=3, capacity=6000)
 
     def batch_loss(network):
         images, masks = zip(*(example(scenes.draw()) for _ in range(48)))
-        masks = torch.from_numpy(np.stack(masks))
         logits = training.forward(network, training.as_batch(images, MEAN, SCALE))[:, 0].float()
-        return F.binary_cross_entropy_with_logits(logits, masks / 255, (masks != UNKNOWN).float())
+        return mask_loss(logits, torch.from_numpy(np.stack(masks)))
 
     training.train(Premask(), "premask", batch_loss, options)
 
