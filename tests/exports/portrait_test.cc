@@ -45,10 +45,10 @@ class Portrait : public testing::TestWithParam<uint32_t> {
 
   // Any change to the picture changes these: look at it before you do.
   uint64_t uprightChecksum() const {
-    return GetParam() == 1 ? 10920878484464203679u : 15700841088611177777u;
+    return GetParam() == 1 ? 5847378004430976441u : 4895042197174804501u;
   }
   uint64_t turnedChecksum() const {
-    return GetParam() == 1 ? 18304604930685820812u : 7911924503761973456u;
+    return GetParam() == 1 ? 16395516507081020485u : 10294104410703420671u;
   }
 
   const Handle handle{GetParam()};

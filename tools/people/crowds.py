@@ -68,9 +68,12 @@ class Crowds(Studio):
         self.certain = [scene for scene in self.crowded if not (scene.mask == UNKNOWN).any()]
         self.groups = [group for scene in self.certain for group in groups_in(scene)]
 
-    def add_group(self, scene):
-        side, group = len(scene.pixels), random.choice(self.groups)
-        sprite = group.pixels
+    def some_group(self):
+        sitter = next(groups_in(random.choice(self.portraits)), None) if chance(0.5) else None
+        return sitter or random.choice(self.groups)
+
+    def add_group(self, scene, group):
+        side, sprite = len(scene.pixels), group.pixels
         if chance(0.35):
             light = log_uniform(0.55, 1.5) * np.random.uniform(0.85, 1.15, 3)
             sprite = cv2.convertScaleAbs(sprite * np.array([*light, 1]))
@@ -83,12 +86,13 @@ class Crowds(Studio):
         """A scene to put people into, which may have some."""
         if chance(0.2):
             return self.backdrop(side)
-        return part_of(random.choice(random.choice([self.backgrounds, self.backgrounds, self.deserted, self.crowded])), side)
+        photos = random.choice([self.backgrounds, self.backgrounds, self.deserted, self.crowded])
+        return part_of(random.choice(photos), side)
 
     def grouped(self, side):
         scene = self.somewhere(side)
-        for _ in range(random.choice([1, 1, 2, 2, 3, 4])):
-            self.add_group(scene)
+        for _ in range(random.choice([1, 1, 1, 1, 2, 2, 3])):
+            self.add_group(scene, self.some_group())
         if chance(0.25):
             self.add_thing(scene)
         return scene
@@ -130,13 +134,13 @@ class Crowds(Studio):
     def scene(self, side):
         """An upright frame of any shape, squeezed into a square."""
         kinds = {
-            lambda: part_of(random.choice(self.crowded), side): 22,
+            lambda: part_of(random.choice(self.crowded), side): 18,
             lambda: part_of(random.choice(self.deserted), side): 5,
-            lambda: part_of(random.choice(self.backgrounds), side): 7,
-            lambda: self.beside_another(side): 16,
-            lambda: self.grouped(side): 19,
-            lambda: self.moved(side): 9,
-            lambda: self.portrayed(side): 12,
-            lambda: self.drawn(side): 10,
+            lambda: part_of(random.choice(self.backgrounds), side): 9,
+            lambda: self.beside_another(side): 10,
+            lambda: self.grouped(side): 32,
+            lambda: self.moved(side): 8,
+            lambda: self.portrayed(side): 10,
+            lambda: self.drawn(side): 8,
         }
         return random.choices(list(kinds), kinds.values())[0]()

@@ -36,9 +36,8 @@ def face_networks(checkpoints):
     return {"detector": detector, "landmarks": landmarks, "verifier": verifier.append(nn.Softmax(1)).eval()}
 
 
-def premask_network(checkpoints, edge=networks.MASK_EDGE):
-    trained = restored(networks.Premask(), checkpoints / "premask.pt")
-    return networks.FinishedPremask(trained, train_premask.SCALE, edge)
+def premask_network(checkpoints):
+    return networks.FinishedPremask(restored(networks.Premask(), checkpoints / "premask.pt"), train_premask.SCALE)
 
 
 def words_for(layer):

@@ -1,7 +1,4 @@
-"""Measures the person's mask on the pictures that were kept out of training: measure.py PICTURES CHECKPOINTS
-
-The scenes with people are halved, and each half is measured with the edge that suits the other.
-"""
+"""Measures the person's mask on the pictures that were kept out of training: measure.py PICTURES CHECKPOINTS"""
 
 import sys
 from pathlib import Path
@@ -15,9 +12,9 @@ import pictures
 import train_premask
 import training
 from camera import dim
-from pictures import skin_colour
+from crowds import Crowds, groups_in
+from pictures import Picture, skin_colour
 
-EDGES = np.arange(-1.6, 1.7, 0.4)
 LIGHTS = {"as it is": lambda pixels: pixels, "dim": dim}
 
 
@@ -30,42 +27,38 @@ def marked_in(network, pixels):
     return cv2.resize(mask, pixels.shape[1::-1], interpolation=cv2.INTER_NEAREST) >= 21
 
 
-def shares(network, photo, expose):
-    """The overlap over the union of mask and people, and how much of the background is marked."""
-    marked, people = marked_in(network, expose(photo.pixels)), photo.mask > 127
-    either = (marked | people).sum()
-    return (marked & people).sum() / either if either else 1.0, marked[~people].mean()
+def shares(network, pixels, mask):
+    """The overlap over the union of answer and people, and how much of the background is marked."""
+    marked, people = marked_in(network, pixels), mask > 127
+    return (marked & people).sum() / max((marked | people).sum(), 1), marked[~people].mean()
 
 
-def measured(network, photos):
-    """The two shares by light."""
-    return np.array([np.mean([shares(network, photo, expose) for photo in photos], 0) for expose in LIGHTS.values()])
-
-
-def report(name, count, found):
-    for light, (overlap, spill) in zip(LIGHTS, found):
-        print(f"{name:30} {light:9} {count:4}: overlap {overlap:.2f}, background marked {spill:.1%}")
+def moved_sitters(held_out):
+    """The sitters of the portraits, each before another photograph."""
+    crowds, photos = Crowds(held_out), []
+    for background, portrait in zip(held_out["backgrounds"], held_out["portraits"]):
+        photos.append(Picture(background.pixels.copy(), [], np.zeros(background.pixels.shape[:2], np.uint8)))
+        for sitter in groups_in(portrait):
+            crowds.add_group(photos[-1], sitter)
+    return [photo for photo in photos if photo.mask.any()]
 
 
 def main(folder, checkpoints):
     training.seed(1)
-    held_out = pictures.load(folder, held_out=True)
+    held_out, premask = pictures.load(folder, held_out=True), export.premask_network(checkpoints)
     scenes = [scene for scene in held_out["scenes"] if scene.mask is not None]
-    peopled = [scene for scene in scenes if scene.mask.any()]
-    halves = [[measured(export.premask_network(checkpoints, edge), peopled[i::2]) for edge in EDGES] for i in range(2)]
-    best = [np.argmax([found[:, 0].mean() for found in half]) for half in halves]
-    print("best edges by half:", *EDGES[best])
-    report("scenes with people", len(peopled), np.mean([halves[0][best[1]], halves[1][best[0]]], 0))
-
-    premask = export.premask_network(checkpoints)
     by_tone = sorted(held_out["portraits"], key=lambda portrait: skin_colour(portrait).sum())
-    others = {
+    sets = {
+        "scenes with people": [scene for scene in scenes if scene.mask.any()],
+        "scenes without people": [scene for scene in scenes if not scene.mask.any()],
         "darkest quarter of portraits": by_tone[: len(by_tone) // 4],
         "other portraits": by_tone[len(by_tone) // 4 :],
-        "scenes without people": [scene for scene in scenes if not scene.mask.any()],
+        "sitters before other pictures": moved_sitters(held_out),
     }
-    for name, photos in others.items():
-        report(name, len(photos), measured(premask, photos))
+    for name, photos in sets.items():
+        for light, expose in LIGHTS.items():
+            overlap, spill = np.mean([shares(premask, expose(p.pixels), p.mask) for p in photos], 0)
+            print(f"{name:30} {light:9} {len(photos):4}: overlap {overlap:.2f}, background marked {spill:.1%}")
 
 
 if __name__ == "__main__":
