@@ -22,7 +22,7 @@ from studio import Studio
 
 FRAME = (500, 374)
 LIGHTS = {"as it is": (False, [0]), "dim": (True, [0]), "dim and turned": (True, [1, 2, 3])}
-MOST_FALSE = {"as it is": 0.02, "dim": 0.03, "dim and turned": 0.03}
+MOST_FALSE = 0.04  # of the pictures without a face, on average over the lights
 Outcome = namedtuple("Outcome", "detector verifier is_face is_upright")
 
 
@@ -37,6 +37,14 @@ def framed(photo, face=None):
         centre = np.clip(face.centre + np.random.uniform(-0.5, 0.5, 2) * reach, reach, sides - reach)
     matrix = placing(centre, np.array(FRAME) / 2, scale)
     return Picture(warp(photo.pixels, matrix, FRAME, cv2.BORDER_REPLICATE), [f.moved(matrix) for f in photo.faces])
+
+
+def parts(photo, count):
+    """Nearer views of a photograph without a face."""
+    sides = np.array(photo.pixels.shape[1::-1])
+    corners = [np.random.uniform(0, 0.4, 2) * sides for _ in range(count)]
+    boxes = [np.concatenate([corner, corner + 0.6 * sides]).astype(int) for corner in corners]
+    return [framed(Picture(photo.pixels[y0:y1, x0:x1])) for x0, y0, x1, y1 in boxes]
 
 
 def is_hard(crop):
@@ -59,15 +67,15 @@ def face_sets(held_out):
     scenes, studio = [], Studio(held_out)
     for scene in held_out["scenes"]:
         faces = [face for face in scene.faces if face.points is not None and face.size > 20]
-        scenes += [framed(scene, random.choice(faces)) for _ in range(8 if faces else 0)]
+        scenes += [framed(scene, random.choice(faces)) for _ in range(6 if faces else 0)]
     by_tone = studio.faces
     return {
         "everyday scenes": scenes,
-        "hard heads": pasted(studio, list(filter(is_hard, by_tone)), 200),
-        "darkest third of faces": pasted(studio, by_tone[: len(by_tone) // 3], 100),
-        "lightest third of faces": pasted(studio, by_tone[-len(by_tone) // 3 :], 100),
+        "hard heads": pasted(studio, list(filter(is_hard, by_tone)), 100),
+        "darkest third of faces": pasted(studio, by_tone[: len(by_tone) // 3], 60),
+        "lightest third of faces": pasted(studio, by_tone[-len(by_tone) // 3 :], 60),
         "portraits": held_out["portraits"],
-        "no face": [framed(photo) for photo in held_out["backgrounds"] * 2],
+        "no face": [part for photo in held_out["backgrounds"] for part in (framed(photo), *parts(photo, 2))],
     }
 
 
@@ -101,7 +109,7 @@ def best_thresholds(results):
     """Those that find most faces, the scenes' above all, and report few where there is none."""
     def merit(thresholds):
         found = {key: rates(each, thresholds) for key, each in results.items()}
-        excess = sum(max(found["no face", light][1] - most, 0) for light, most in MOST_FALSE.items())
+        excess = max(np.mean([found["no face", light][1] for light in LIGHTS]) - MOST_FALSE, 0)
         return sum(found[key][0] * (3 if key[0] == "everyday scenes" else 1) for key in found) - 100 * excess
 
     return max(product(np.arange(-2, 2, 0.1), np.arange(-4, 3, 0.25)), key=merit)

@@ -23,6 +23,7 @@ def arguments(description, minutes):
     parser.add_argument("--workers", type=int, default=1)
     parser.add_argument("--rate", type=float, default=1.0, help="a factor on the learning rates")
     parser.add_argument("--seed", type=int, default=1)
+    parser.add_argument("--settle", action="store_true", help="train on with the batch norms as they will be used")
     options = parser.parse_args()
     seed(options.seed)
     return options
@@ -142,7 +143,7 @@ def train(network, name, batch_loss, options):
     path = options.checkpoints / f"{name}.pt"
     if path.exists():
         restored(network, path)
-    network.to(memory_format=torch.channels_last).train().share_memory()
+    network.to(memory_format=torch.channels_last).train(not options.settle).share_memory()
     for worker in range(1, options.workers):
         if os.fork() == 0:
             seed(1000 * options.seed + worker)
