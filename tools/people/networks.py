@@ -47,6 +47,10 @@ class Residual(nn.Sequential):
         return x + super().forward(x)
 
 
+def pair(channels):
+    return Residual(conv(channels, channels), conv(channels, channels, relu=False))
+
+
 def refinements(channels, count):
     return [Residual(separable(channels, channels)) for _ in range(count)]
 
@@ -58,8 +62,7 @@ class Detector(nn.Module):
 
     def __init__(self):
         super().__init__()
-        pairs = [Residual(conv(32, 32), conv(32, 32, relu=False)) for _ in range(2)]
-        self.to8 = nn.Sequential(stem(3, 16), conv(16, 32, 3, 2), conv(32, 32, 3, 2), conv(32, 32), *pairs)
+        self.to8 = nn.Sequential(stem(3, 16), conv(16, 32, 3, 2), conv(32, 32, 3, 2), conv(32, 32), pair(32), pair(32))
         self.to16 = nn.Sequential(conv(32, 64, 3, 2), *refinements(64, 3))
         self.to32 = nn.Sequential(separable(64, 64, 2), *refinements(64, 3))
         self.to64 = separable(64, 64, 2)
@@ -84,8 +87,9 @@ class Detector(nn.Module):
 def landmark_network():
     """64 x 64 colour to five points, in pixels from the centre."""
     return nn.Sequential(
-        *(stem(3, 8), conv(8, 24, 3, 2), Residual(conv(24, 24)), conv(24, 32, 3, 2), Residual(conv(32, 32))),
-        *(*refinements(32, 1), separable(32, 56, 2), *refinements(56, 3), conv(56, 16, 1)),
+        *(stem(3, 8), conv(8, 24, 3, 2), Residual(conv(24, 24)), pair(24)),
+        *(conv(24, 32, 3, 2), Residual(conv(32, 32)), *refinements(32, 1), pair(32), pair(32)),
+        *(separable(32, 56, 2), *refinements(56, 3), conv(56, 16, 1)),
         *(nn.Flatten(), nn.Linear(256, 56), nn.ReLU(), nn.Linear(56, 10)),
     )
 
