@@ -148,18 +148,28 @@ TEST(RangeWeightedLevelFilter, MatchesTheObviousForm) {
   }
 }
 
-TEST(RangeWeightedLevelFilter, SmallPlanesTakeTheInsetStarOfDistanceTwo) {
-  const auto src = noisyFields({23, 64});
-  const auto mask = maskFor(src.size());
-  const Obvious<u8> obvious{src};
-  obvious.secondRowLooksDownOnly();
-  for (int y = 2; y < src.height - 5; y += 4) obvious.insetRows(y, 2);
-  RangeFilterWork work(nullptr);
-  const auto dst = flatPlane<u8>(src.size(), 0);
-  RangeWeightedLevelFilter(work, {nullptr, src}, dst, mask, 1, kStrength);
-  EXPECT_TRUE(samePlanes(dst, obvious.out));
-  RangeWeightedLevelFilter(work, {nullptr, src}, dst, mask, 1, 0);
-  EXPECT_TRUE(samePlanes(dst, src));
+// Small planes, and all planes of callers who want no cut.
+TEST(RangeWeightedLevelFilter, WholePlanesTakeTheInsetStarOfDistanceTwo) {
+  using enum RangeFilterWork::Cut;
+  for (const auto& [height, cut] : {std::pair{64, kBands}, {67, kWhole}}) {
+    const auto src = noisyFields({23, height});
+    const auto mask = maskFor(src.size());
+    const Obvious<u8> obvious{src};
+    obvious.secondRowLooksDownOnly();
+    for (int y = 2; y < src.height - 5; y += 4) obvious.insetRows(y, 2);
+    RangeFilterWork work(nullptr, cut);
+    const auto filtered = [&](float strength) {
+      return madeBy(src.size(), [&](Plane<u8> dst) {
+        RangeWeightedLevelFilter(work, {nullptr, src}, dst, mask, 1, strength);
+      });
+    };
+    EXPECT_TRUE(samePlanes(filtered(kStrength), obvious.out));
+    EXPECT_TRUE(samePlanes(filtered(0), src));
+    const auto plain = madeBy(src.size(), [&](Plane<u8> dst) {
+      RangeWeightedLevelFilter5x5Plain(work, src, dst, 0, kStrength);
+    });
+    EXPECT_TRUE(samePlanes(plain, obvious.out));
+  }
 }
 
 TEST(RangeWeightedLevelFilter, RowsThatTheFirstMaskLeavesOutStayOutAtTheNextLevel) {
