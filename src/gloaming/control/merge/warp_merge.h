@@ -10,7 +10,8 @@
 
 namespace lowlux::gloaming {
 
-// One map for each frame; the reference's is not read. `output` shares no plane with the frames.
+// One map for each frame; the reference's is not read. `output` may be the reference, and shares no
+// plane with the other frames.
 template <typename T>
 void WarpMerge(const Burst& burst, std::span<const OwnedPlane<u8>> ghostMaps,
                const MotionGridSet& grids, const ImageRecord& output);
