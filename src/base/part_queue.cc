@@ -4,6 +4,7 @@
 #include <chrono>
 #include <mutex>
 #include <new>
+#include <tuple>
 
 #include "base/parallel.h"
 
@@ -13,17 +14,36 @@ namespace {
 // How many times as long as the others this thread has lately taken for a part.
 thread_local double slowness = 1;
 
+// Which of how many stretches is this thread's.
+struct Home {
+  int stretch;
+  int count;
+};
+thread_local Home home{};
+
 }  // namespace
+
+PartQueue::PartQueue(int count, int threads, FunctionRef<void(int)> part)
+    : count_(count),
+      others_(threads - 1),
+      stretchCount_(std::clamp(threads, 1, kMostStretches)),
+      part_(part) {
+  const auto startOf = [&](int stretch) {
+    return static_cast<int>(i64{count} * stretch / stretchCount_);
+  };
+  for (int i = 0; i < stretchCount_; ++i) left_[i] = Range{startOf(i), startOf(i + 1)};
+}
 
 void PartQueue::drain(int nestedWorkers) noexcept {
   using Clock = std::chrono::steady_clock;
   const WorkerBudget budget(nestedWorkers);
+  const int stretch = claimStretch();
   int ended = 0;
   double spent = 0;
   try {
     while (!failed_ && !leavesTheRest()) {
-      const int index = next_++;
-      if (index >= count_) break;
+      const int index = take(stretch);
+      if (index < 0) break;
       const auto start = Clock::now();
       run(index);
       const std::chrono::duration<double> took = Clock::now() - start;
@@ -44,10 +64,42 @@ void PartQueue::drain(int nestedWorkers) noexcept {
   slowness += (std::min(now, kMostAtOnce) - slowness) / 8;
 }
 
+// This thread's own, or the next that is free.
+int PartQueue::claimStretch() {
+  int stretch = home.stretch % stretchCount_;
+  for (int i = 1; i < stretchCount_ && isClaimed_[stretch].exchange(true); ++i) {
+    stretch = (stretch + 1) % stretchCount_;
+  }
+  // With fewer stretches than usual some threads only visit.
+  if (stretchCount_ >= home.count) home = {stretch, stretchCount_};
+  return stretch;
+}
+
+// The next part for a thread, or -1 when none is left.
+int PartQueue::take(int ownStretch) {
+  while (true) {
+    int stretch = ownStretch;
+    Range left = left_[stretch];
+    if (left.size() < 1) {
+      for (int i = 0; i < stretchCount_; ++i) {
+        const Range other = left_[i];
+        if (other.size() > left.size()) std::tie(stretch, left) = std::tuple(i, other);
+      }
+      if (left.size() < 1) return -1;
+    }
+    const bool isOwn = stretch == ownStretch;
+    const Range rest = isOwn ? Range{left.begin + 1, left.end} : Range{left.begin, left.end - 1};
+    if (left_[stretch].compare_exchange_weak(left, rest)) {
+      ++begun_;
+      return isOwn ? left.begin : rest.end;
+    }
+  }
+}
+
 // Whether the others will have done all that is left before this thread has done one part of it.
 bool PartQueue::leavesTheRest() const {
   if (others_ == 0 || std::this_thread::get_id() == owner_) return false;
-  const double roundsLeft = 1 + double(count_ - next_) / others_;
+  const double roundsLeft = 1 + double(count_ - begun_) / others_;
   if (slowness <= roundsLeft) return false;
   slowness += (1 - slowness) / 64;  // so that it is tried again one day
   return true;

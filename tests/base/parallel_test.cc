@@ -8,6 +8,7 @@
 #include <latch>
 #include <mutex>
 #include <new>
+#include <optional>
 #include <stdexcept>
 #include <thread>
 #include <vector>
@@ -93,6 +94,31 @@ TEST(RunParts, APartThatRunsOutOfMemoryIsRunAgainAloneBeforeItFails) {
       EXPECT_THROW(runParts(4, part), std::bad_alloc);
     }
   }
+}
+
+// So that it finds in its processor's cache the rows that it wrote.
+TEST(PartQueue, AThreadBeginsWhereItBeganTheLastTime) {
+  constexpr int kParts = 8;
+  std::latch bothRunning(2);
+  std::atomic<int> begun = 0;
+  const auto meet = [&](int) {
+    if (++begun <= 2) bothRunning.arrive_and_wait();
+  };
+  PartQueue shared(kParts, kParts, meet);
+  const auto firstPartTaken = [] {
+    std::optional<int> first;
+    const auto note = [&](int index) { first = first.value_or(index); };
+    PartQueue(kParts, kParts, note).drain(1);
+    return first;
+  };
+  std::optional<int> firstOfOther;
+  std::thread other([&] {
+    shared.drain(1);
+    firstOfOther = firstPartTaken();
+  });
+  shared.drain(1);
+  other.join();
+  EXPECT_NE(firstPartTaken(), firstOfOther);
 }
 
 // As on a phone's slow processors.
