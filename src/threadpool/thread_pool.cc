@@ -1,6 +1,8 @@
 #include "threadpool/thread_pool.h"
 
 #include <algorithm>
+#include <atomic>
+#include <chrono>
 #include <condition_variable>
 #include <mutex>
 #include <system_error>
@@ -11,6 +13,22 @@
 #include "base/log.h"
 
 namespace lowlux {
+namespace {
+
+// Waking a thread takes longer than many a step of a capture, so one that waits looks out for this
+// long before it sleeps.
+constexpr std::chrono::microseconds kLookout{50};
+
+// Returns early when `count`, which changes under the lock, has changed.
+void lookOut(std::unique_lock<std::mutex>& lock, const std::atomic<int>& count) {
+  const int before = count;
+  lock.unlock();
+  const auto end = std::chrono::steady_clock::now() + kLookout;
+  while (count == before && std::chrono::steady_clock::now() < end) continue;
+  lock.lock();
+}
+
+}  // namespace
 
 class ThreadPool {
  public:
@@ -41,6 +59,7 @@ class ThreadPool {
     if (queued_.size() == kMaxQueuedTasks) return kQueueIsFull;
     const TaskId id = std::exchange(nextId_, (nextId_ + 1) % kIdCount);
     queued_.push_back({function, argument, id});
+    ++posted_;
     lock.unlock();  // or the worker wakes only to wait for it
     taskQueued_.notify_one();
     return id;
@@ -52,10 +71,12 @@ class ThreadPool {
   }
 
   void wait(TaskId id) {
-    std::unique_lock lock(mutex_);
-    taskEnded_.wait(lock, [&] {
+    const auto isOver = [&] {
       return std::ranges::count(queued_, id, &Task::id) + std::ranges::count(running_, id) == 0;
-    });
+    };
+    std::unique_lock lock(mutex_);
+    if (!isOver()) lookOut(lock, ended_);
+    taskEnded_.wait(lock, isOver);
     std::erase(unclaimed_, id);
   }
 
@@ -75,6 +96,7 @@ class ThreadPool {
   void work() {
     std::unique_lock lock(mutex_);
     while (true) {
+      if (queued_.empty() && !stopping_) lookOut(lock, posted_);
       taskQueued_.wait(lock, [this] { return stopping_ || !queued_.empty(); });
       if (stopping_) return;
       const Task task = queued_.front();
@@ -90,6 +112,7 @@ class ThreadPool {
 
   void noteEnded(TaskId id) {
     std::erase(running_, id);
+    ++ended_;
     if (unclaimed_.size() < kMaxUnclaimedTasks) {
       unclaimed_.push_back(id);
     } else {
@@ -109,6 +132,8 @@ class ThreadPool {
   std::vector<TaskId> unclaimed_;  // ended, and not yet waited for
   TaskId nextId_ = 0;
   bool stopping_ = false;
+  std::atomic<int> posted_ = 0;  // tasks so far, for lookouts
+  std::atomic<int> ended_ = 0;
 };
 
 OwnedThreadPool ThreadPool_Create(int count, const Processors& processors) {

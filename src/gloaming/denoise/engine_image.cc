@@ -4,6 +4,7 @@
 #include <array>
 
 #include "base/plane_ops.h"
+#include "gloaming/denoise/bands.h"
 #include "gloaming/image_block.h"
 #include "kernels/byte_pair.h"
 
@@ -103,8 +104,7 @@ Result GloamingImageCopyNV(const ImageRecord& src, const ImageRecord& dst) {
 }
 
 void splitPairs(ConstPlane<u8> pairs, Plane<u8> even, Plane<u8> odd) {
-  const int width = pairs.width / 2;
-  for (int y = 0; y < pairs.height; ++y) {
+  forRows({0, pairs.height}, [=, width = pairs.width / 2](int y) {
     const u8* row = pairs.row(y);
     u8* first = even.row(y);
     u8* second = odd.row(y);
@@ -114,18 +114,17 @@ void splitPairs(ConstPlane<u8> pairs, Plane<u8> even, Plane<u8> odd) {
       first[x] = static_cast<u8>(pair.even);
       second[x] = static_cast<u8>(pair.odd);
     }
-  }
+  });
 }
 
 void mergePairs(ConstPlane<u8> even, ConstPlane<u8> odd, Plane<u8> pairs) {
-  const int width = pairs.width / 2;
-  for (int y = 0; y < pairs.height; ++y) {
+  forRows({0, pairs.height}, [=, width = pairs.width / 2](int y) {
     const u8* first = even.row(y);
     const u8* second = odd.row(y);
     u8* row = pairs.row(y);
     LOWLUX_INDEPENDENT_ITERATIONS
     for (int x = 0; x < width; ++x) storePair(row, x, first[x], second[x]);
-  }
+  });
 }
 
 void GloamingImageSplitUV(const ImageRecord& src, Plane<u8> even, Plane<u8> odd, int planeIndex) {

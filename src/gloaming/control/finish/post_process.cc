@@ -1,9 +1,12 @@
 #include "gloaming/control/finish/post_process.h"
 
+#include <functional>
+
 #include "base/owned_plane.h"
 #include "gloaming/control/burst.h"
 #include "gloaming/control/filters/mask_blend.h"
 #include "gloaming/control/finish/denoise_dispatch.h"
+#include "gloaming/denoise/bands.h"
 #include "gloaming/denoise/engine_image.h"
 #include "gloaming/denoise/modes/learned_filter.h"
 
@@ -11,7 +14,8 @@ namespace lowlux::gloaming {
 namespace {
 
 void applyLearnedFilter(MemoryManager* memory, int set, Plane<u8> luma) {
-  const OwnedPlane<u8> unfiltered = clonePlane(memory, luma);
+  const OwnedPlane<u8> unfiltered(memory, luma.size());
+  mapInBands(unfiltered.view(), std::identity(), luma);
   LearnedDetailFilter(memory, unfiltered, luma, learnedWeightSet(set));
 }
 

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+#include "gloaming/denoise/bands.h"
+
 namespace lowlux::gloaming {
 namespace {
 
@@ -22,18 +24,19 @@ constexpr u8 weightOf(u16 level) {
   return level > kWeakLevel + 1 ? 255 : level > kWeakLevel ? 127 : level == kWeakLevel ? 63 : 0;
 }
 
-void dropLoneWeakMatches(ConstPlane<u16> levels, Plane<u8> map) {
+void weighRow(ConstPlane<u16> levels, int y, Plane<u8> map) {
+  mapRow(map.row(y), map.width, weightOf, levels.row(y));
+  if (y == 0 || y == map.height - 1) return;
+  // A weak match among poor ones is chance.
   const auto checked = [](u8 weight, auto... neighbours) {
     const u16 poor = (u16{neighbours < kWeakLevel} + ...);
     const bool isLone = (weight == weightOf(kWeakLevel)) & (poor >= 2);
     return isLone ? 0 : weight;
   };
-  for (int y = 1; y < map.height - 1; ++y) {
-    const u16 *above = levels.row(y - 1), *level = levels.row(y), *below = levels.row(y + 1);
-    u8* inner = map.row(y) + 1;
-    mapRow(inner, map.width - 2, checked, inner, above, above + 1, above + 2, level, level + 2,
-           below, below + 1, below + 2);
-  }
+  const u16 *above = levels.row(y - 1), *level = levels.row(y), *below = levels.row(y + 1);
+  u8* inner = map.row(y) + 1;
+  mapRow(inner, map.width - 2, checked, inner, above, above + 1, above + 2, level, level + 2, below,
+         below + 1, below + 2);
 }
 
 }  // namespace
@@ -58,10 +61,8 @@ void GhostMapCombine(const DifferenceSums& sums, const LevelTables& tables, Plan
     return std::min(luma[y], chroma[std::max(u, v)]);
   };
   const Plane<u16> levels = sums[0];
-  mapSamples(levels, worstLevel, sums[0].view(), sums[1].view(), sums[2].view());
-  mapSamples(
-      map, [](u16 level) { return weightOf(level); }, levels);
-  dropLoneWeakMatches(levels, map);
+  mapInBands(levels, worstLevel, sums[0].view(), sums[1].view(), sums[2].view());
+  forRows({0, map.height}, [&](int y) { weighRow(levels, y, map); });
 }
 
 float CombineGhostMaps(MemoryManager* memory, std::span<const OwnedPlane<u8>> maps, int refIndex,

@@ -2,6 +2,7 @@
 
 #include "gloaming/control/bilinear_q8.h"
 #include "gloaming/control/merge/warp_sampling.h"
+#include "gloaming/denoise/bands.h"
 
 namespace lowlux::gloaming {
 namespace {
@@ -10,14 +11,15 @@ using ToByte = RoundMix<16, 255>;
 
 constexpr u8 kOutsideColour[] = {255, 10, 10};
 
-// Calls visit(column, row, cell) for the cells of a grid, cut off at the image's edges.
+// Calls visit(column, row, cell) for the cells of a grid, cut off at the image's edges; rows of
+// cells side by side.
 template <typename Visit>
 void forEachCell(Size image, int side, Visit visit) {
-  for (int row = 0; row * side < image.height; ++row) {
+  forRows({0, ceilDiv(image.height, side)}, [&](int row) {
     for (int column = 0; column * side < image.width; ++column) {
       visit(column, row, clippedTo(Rect::at({column * side, row * side}, {side, side}), image));
     }
-  }
+  });
 }
 
 CellCorners halved(const CellCorners& c) {

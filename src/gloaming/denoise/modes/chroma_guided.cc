@@ -26,9 +26,13 @@ Result filterPairs(MemoryManager* memory, const ImageRecord& guide,
   const OwnedPlane<u8> first(memory, sizeOf(guide));
   const OwnedPlane<u8> second(memory, sizeOf(guide));
   splitPairs(pairs, first, second);
-  for (const ImageRecord& member : {grayImageOf(first), grayImageOf(second)}) {
-    if (const Result result = GuidedFilterRun(filter, member, member)) return result;
-  }
+  Result ofFirst = kOk, ofSecond = kOk;
+  const auto run = [&](const ImageRecord& member) {
+    return GuidedFilterRun(filter, member, member);
+  };
+  runTogether([&] { ofFirst = run(grayImageOf(first)); },
+              [&] { ofSecond = run(grayImageOf(second)); });
+  if (ofFirst || ofSecond) return ofFirst ? ofFirst : ofSecond;
   mergePairs(first, second, pairs);
   return kOk;
 }
