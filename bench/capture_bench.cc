@@ -9,6 +9,7 @@
 
 #include "api/tuning.h"
 #include "base/memory/arena.h"
+#include "base/memory/memory_pool.h"
 #include "base/parallel.h"
 #include "harness.h"
 #include "pipelines/stages.h"
@@ -57,7 +58,9 @@ class Session {
   void copyFrames() { std::ranges::copy(shots_, frames_.begin()); }
   // Its pages are new to the process, like those of a new handle.
   void renewPool() { pool_.emplace(nullptr, kPoolSize); }
-  double peakMegabytes() const { return pool_->arena.peakBytes() / double(1 << 20); }
+  double peakMegabytes() const {
+    return static_cast<const Arena*>(pool_->manager())->peakBytes() / double(1 << 20);
+  }
 
   // Lowers each stage's timing to what it took in this run.
   void capture(const Setting& setting, std::vector<Timing>& best) {
@@ -69,7 +72,7 @@ class Session {
     CoreParams params = GetDefaultTuning(setting.iso, setting.mode, 2, 0).params;
     params.lBlockDenoiseSigma = setting.blockDenoiseSigma;
     const std::optional face{OrientationCode::k0};
-    Capture capture(&pool_->arena, setting.traits, list, picture_.record(), params,
+    Capture capture(pool_->manager(), setting.traits, list, picture_.record(), params,
                     withPerson_ ? face : std::nullopt);
 
     std::size_t index = 0;
@@ -85,19 +88,12 @@ class Session {
   }
 
  private:
-  struct Pool {
-    Pool(MemoryManager* parent, std::size_t size) : block(parent, size), arena(block) {}
-
-    Buffer<std::byte> block;
-    Arena arena;
-  };
-
   bool withPerson_;
   std::vector<float> evs_;
   std::vector<simulation::Frame> shots_;
   std::vector<simulation::Frame> frames_;
   simulation::Frame picture_;
-  std::optional<Pool> pool_;
+  std::optional<MemoryPool> pool_;
 };
 
 void timeCaptures(bool withPerson, double goal) {

@@ -1,7 +1,6 @@
 #pragma once
 
 #include <cstddef>
-#include <new>
 
 #include "base/memory/buffer.h"
 #include "base/memory/memory_manager.h"
@@ -12,10 +11,7 @@ namespace lowlux {
 class MemoryPool {
  public:
   // Throws std::bad_alloc.
-  MemoryPool(MemoryManager* parent, std::size_t size)
-      : block_(parent, size), manager_(MMemMgrCreate(block_.data(), size)) {
-    if (!manager_) throw std::bad_alloc();
-  }
+  MemoryPool(MemoryManager* parent, std::size_t size);
   MemoryPool(const MemoryPool&) = delete;
   MemoryPool& operator=(const MemoryPool&) = delete;
   ~MemoryPool() { MMemMgrDestroy(manager_); }
@@ -24,7 +20,7 @@ class MemoryPool {
 
  private:
   Buffer<std::byte> block_;
-  MemoryManager* manager_;
+  MemoryManager* manager_ = nullptr;
 };
 
 }  // namespace lowlux
