@@ -4,17 +4,12 @@ namespace lowlux::facemask {
 
 FaceMaskStatus FaceMaskCreate(MemoryManager* memory, FaceMaskHandle& out) {
   return reportingNoMemory([&] {
-    out.reset(new (wicken::poolAlloc(memory, 1, sizeof(FaceMaskContext))) FaceMaskContext{memory});
+    out.reset(new FaceMaskContext{memory});
     return FaceMaskOk;
   });
 }
 
-void FaceMaskDestroy::operator()(FaceMaskContext* context) const {
-  if (!context) return;
-  MemoryManager* memory = context->memory;
-  std::destroy_at(context);
-  wicken::poolFree(memory, context);
-}
+void FaceMaskDestroy::operator()(FaceMaskContext* context) const { delete context; }
 
 FaceMaskStatus checkPicture(const MaskImage& image) {
   if (!isSubsampled(image.format)) return FaceMaskErrFormat;

@@ -33,7 +33,7 @@ struct FaceMaskDestroy {
 };
 using FaceMaskHandle = std::unique_ptr<FaceMaskContext, FaceMaskDestroy>;
 
-// The context lives in `memory` and works in it. A failure leaves `out` as it was.
+// The context takes its working memory from `memory`. A failure leaves `out` as it was.
 [[nodiscard]] FaceMaskStatus FaceMaskCreate(MemoryManager* memory, FaceMaskHandle& out);
 
 // Clears `mask` and draws each face into it, 0..255; after a failure it holds the faces finished

@@ -88,7 +88,7 @@ TEST(VideoMemory, AFrameReportsEveryRefusedRequestAndTheStreamGoesOn) {
   for (int request = 0;; ++request) {
     test::TestMemory memory(request);
     FaceMaskHandle handle;
-    if (FaceMaskCreate(&memory, handle) != FaceMaskOk) continue;
+    ASSERT_EQ(FaceMaskCreate(&memory, handle), FaceMaskOk);
     MaskPlaneView mask;
     // The first frame builds the mask, the second updates it.
     for (int frame = 0; frame < 2; ++frame) {
