@@ -5,6 +5,8 @@
 //   -kSide    0  kSide
 #pragma once
 
+#include <functional>
+
 #include "base/numbers.h"
 #include "kernels/border.h"
 
@@ -15,7 +17,7 @@ struct SlopeFilter {
   // From three rows and three columns in them.
   static Point<i16> of(const u8* above, const u8* row, const u8* below, int left, int x,
                        int right) {
-    const auto weigh = [](int a, int b, int c) {
+    const auto weigh = [](i16 a, i16 b, i16 c) {
       return static_cast<i16>(kSide * (a + c) + kMiddle * b);
     };
     return {weigh(above[right] - above[left], row[right] - row[left], below[right] - below[left]),
@@ -27,9 +29,10 @@ struct SlopeFilter {
     return of(image.row(y - 1), image.row(y), image.row(y + 1), x - 1, x, x + 1);
   }
 
-  // The slopes of an area of the image, into the top left of `dx` and `dy`.
-  static void over(ConstPlane<u8> image, const Rect& area, Border border, Plane<i16> dx,
-                   Plane<i16> dy) {
+  // code(slopes) for an area of the image, into the top left of `dx` and `dy`.
+  template <typename T, typename Code = std::identity>
+  static void over(ConstPlane<u8> image, const Rect& area, Border border, Plane<T> dx, Plane<T> dy,
+                   Code code = {}) {
     const int width = image.width;
     const int first = area.left;
     const Range inner{std::max(area.left, 1), std::min(area.right, width - 1)};
@@ -37,10 +40,10 @@ struct SlopeFilter {
       const u8* const above = rowWithBorder(image, y - 1, border);
       const u8* const row = image.row(y);
       const u8* const below = rowWithBorder(image, y + 1, border);
-      i16* const across = dx.row(y - area.top);
-      i16* const down = dy.row(y - area.top);
+      T* const across = dx.row(y - area.top);
+      T* const down = dy.row(y - area.top);
       const auto put = [=](int left, int x, int right) {
-        const Point<i16> slope = of(above, row, below, left, x, right);
+        const Point<T> slope = code(of(above, row, below, left, x, right));
         across[x - first] = slope.x;
         down[x - first] = slope.y;
       };

@@ -4,6 +4,7 @@
 
 #include "base/owned_plane.h"
 #include "imagelib/filters/box_filter.h"
+#include "kernels/slopes.h"
 
 namespace lowlux::wicken {
 namespace {
@@ -37,17 +38,10 @@ class FramedPlane {
   OwnedPlane<u8> whole_;
 };
 
-// A quarter of the Sobel response towards the neighbour (dx, dy); negative ones are raised by 1.
-OwnedPlane<i16> sobel(MemoryManager* memory, const FramedPlane& picture, int dx, int dy) {
-  const auto response = [](u8 a0, u8 a1, u8 a2, u8 b0, u8 b1, u8 b2) {
-    const i16 quarter = static_cast<i16>((a0 + 2 * a1 + a2) - (b0 + 2 * b1 + b2)) / 4;
-    return quarter + (quarter < 0);
-  };
-  const auto tap = [&](int along, int across) {
-    return picture.shifted(along * dx + across * dy, along * dy + across * dx);
-  };
-  return mappedPlane<i16>(memory, response, tap(1, -1), tap(1, 0), tap(1, 1),  //
-                          tap(-1, -1), tap(-1, 0), tap(-1, 1));
+// A quarter of the Sobel sums, with y pointing up. Negative ones are raised by 1.
+Point<i16> gradientOf(Point<i16> slope) {
+  const auto quarter = [](int sum) -> i16 { return sum / 4 + (sum / 4 < 0); };
+  return {quarter(slope.x), quarter(-slope.y)};
 }
 
 int magnitudeOf(int gx, int gy) {
@@ -97,14 +91,16 @@ int lowestLevelReaching(double threshold) { return truncateTo<int>(std::ceil(thr
 void detectEdges(MemoryManager* memory, ConstPlane<u8> src, Plane<u8> dst, int smoothingRadius,
                  double high, double low) {
   if (src.empty()) return;
-  const FramedPlane picture(memory, src.size());
-  copyPlane(src, picture.inside());
-  if (smoothingRadius >= 1)
-    boxFilterU8(memory, picture.inside(), picture.inside(), smoothingRadius);
-  picture.repeatEdges();
+  OwnedPlane<u8> smoothed;
+  if (smoothingRadius >= 1) {
+    smoothed = {memory, src.size()};
+    boxFilterU8(memory, src, smoothed, smoothingRadius);
+    src = smoothed;
+  }
 
-  const OwnedPlane<i16> gx = sobel(memory, picture, 1, 0);
-  const OwnedPlane<i16> gy = sobel(memory, picture, 0, -1);
+  const OwnedPlane<i16> gx(memory, src.size()), gy(memory, src.size());
+  Sobel::over(src, Rect::of(src.size()), Border::kRepeat, gx.view(), gy.view(), gradientOf);
+
   const FramedPlane magnitude(memory, src.size());
   mapSamples(
       magnitude.inside(), [](int x, int y) { return magnitudeOf(x, y); }, gx, gy);
