@@ -26,18 +26,17 @@ inline constexpr auto kDetailByte = [](i16 difference) {
   return clampToByte(kept + kNoDetail);
 };
 
-// sample + detail x gain / 16, halves up. All in 16 bits: the product wraps.
-struct DetailGain {
-  i16 gainQ4;
-  i16 limitQ4;  // the most that is added or taken away; 0 to 16 x 1023
-  i16 top;      // the highest result
+// sample + change / 16, halves up, all in Wide integers.
+template <typename Wide>
+struct LimitedChange {
+  Wide limitQ4;  // the most that is added or taken away
+  Wide top;      // the highest result
 
-  i16 operator()(i16 sample, i16 detail) const {
-    const i16 lowest = static_cast<i16>(-limitQ4);
-    const i16 scaled = static_cast<i16>(detail * gainQ4);
-    const i16 change = std::min(std::max(scaled, lowest), limitQ4);
-    const i16 sum = static_cast<i16>(sample + (static_cast<i16>(change + 8) >> 4));
-    return std::min(std::max<i16>(sum, 0), top);
+  Wide operator()(Wide sample, Wide changeQ4) const {
+    const Wide lowest = static_cast<Wide>(-limitQ4);
+    const Wide change = std::min(std::max(changeQ4, lowest), limitQ4);
+    const Wide sum = static_cast<Wide>(sample + (static_cast<Wide>(change + 8) >> 4));
+    return std::min(std::max<Wide>(sum, 0), top);
   }
 };
 

@@ -26,11 +26,10 @@ void DetailExtractBands(MemoryManager* memory, ConstPlane<T> image, Plane<Out> d
 template <typename T, typename Change, typename... Details>
 void addLimitedChange(Plane<T> image, LevelBoost boost, Change change, Plane<Details>... details) {
   if (boost.gain < 1) return;
-  const auto changed = [change, most = i64{16} * boost.limit](T sample, Details... detail) {
-    const i64 limited = std::min<i64>(std::max<i64>(change(detail...), -most), most);
-    return std::clamp<i64>(sample + ((limited + 8) >> 4), 0, Depth<T>::kWhite);
-  };
-  mapInBands(image, changed, image, details...);
+  const LimitedChange<i64> changed{.limitQ4 = i64{16} * boost.limit, .top = Depth<T>::kWhite};
+  mapInBands(
+      image, [=](T sample, Details... detail) { return changed(sample, change(detail...)); }, image,
+      details...);
 }
 
 template <typename T>

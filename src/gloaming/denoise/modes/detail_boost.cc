@@ -12,11 +12,13 @@ namespace {
 
 using Details = std::array<PaddedLevel, kMaxLevels>;
 
+// In 16 bits, where the product wraps for gains above 255.
 auto boostFormula(LevelBoost boost) {
-  const DetailGain gain{.gainQ4 = static_cast<i16>(boost.gain),
-                        .limitQ4 = static_cast<i16>(16 * std::clamp(boost.limit, 0, 255)),
-                        .top = Depth<u8>::kTop};
-  return [gain](i16 sample, i16 detail) { return gain(sample, detail - kNoDetail); };
+  const LimitedChange<i16> changed{
+      .limitQ4 = static_cast<i16>(16 * std::clamp(boost.limit, 0, 255)), .top = Depth<u8>::kTop};
+  return [changed, gain = static_cast<i16>(boost.gain)](i16 sample, i16 detail) {
+    return changed(sample, static_cast<i16>((detail - kNoDetail) * gain));
+  };
 }
 
 PaddedLevel detailOf(MemoryManager* memory, ConstPlane<u8> level) {
