@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <climits>
 
+#include "base/parallel.h"
 #include "facedetect/pixel_readers.h"
 
 namespace lowlux::facedetect {
@@ -46,8 +47,11 @@ struct Grid {
   // Calls visit(column, row, x, y) for every sample in the image, with its source pixel.
   template <typename Visit>
   void forEach(Visit visit) const {
+    forEach(down.window(), visit);
+  }
+  template <typename Visit>
+  void forEach(Range rows, Visit visit) const {
     const Range columns = across.window();
-    const Range rows = down.window();
     for (int row = rows.begin; row < rows.end; ++row) {
       const int y = down.source(row);
       for (int column = columns.begin; column < columns.end; ++column) {
@@ -86,8 +90,12 @@ bool isColour(ColourMode mode) { return mode == ColourMode::kBgr || mode == Colo
 
 template <typename Reader>
 void storeColours(const Reader& reader, const Grid& grid, const CropTarget& target) {
-  grid.forEach([&](int column, int row, int x, int y) {
-    FaceStorePixel(target, column, row, reader.colour(x, y));
+  constexpr int kRowsPerPart = 32;
+  const Range rows = grid.down.window();
+  parallelFor(rows, ceilDiv(rows.size(), kRowsPerPart), [&](Range part) {
+    grid.forEach(part, [&](int column, int row, int x, int y) {
+      FaceStorePixel(target, column, row, reader.colour(x, y));
+    });
   });
 }
 

@@ -16,7 +16,7 @@ Result bindModel(MemoryManager* memory, const FaceModel& model, VynetNetHolder& 
   if (model.image.size() < sizeof(VynNet)) return kErrMemory;
   holder.image = Buffer<u8>(memory, model.image.size());
   std::ranges::copy(model.image, holder.image.begin());
-  holder.workspace = FaceAlloc<u8>(memory, mf_Vyn_GetSize(holder.image.data(), kWorkspaceSize));
+  holder.workspace = Buffer<u8>(memory, mf_Vyn_GetSize(holder.image.data(), kWorkspaceSize));
   VynNet* net = nullptr;
   const Result result =
       mf_Vyn_Init(&net, holder.image.data(), holder.image.size(), model.weights.data(),

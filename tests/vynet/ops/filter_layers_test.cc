@@ -31,6 +31,9 @@ const struct {
       .stride = {1, 2},
       .dilation = {2, 1},
       .pads = {0, 1, 1, 0}}},
+    {"in parts",
+     {8, 84, 44},
+     {.outputs = 16, .kernel = {3, 3}, .stride = {2, 1}, .pads = {1, 1, 1, 1}}},
     {"whole planes in groups", {4, 11, 9}, {.groups = 2, .outputs = 4, .kernel = {11, 9}}},
     {"whole planes, depthwise", {2, 9, 9}, {.groups = 2, .outputs = 2, .kernel = {9, 9}}},
 };

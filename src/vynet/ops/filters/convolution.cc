@@ -2,6 +2,7 @@
 #include <utility>
 #include <vector>
 
+#include "base/parallel.h"
 #include "vynet/ops/batch.h"
 #include "vynet/ops/filters/any_window.h"
 #include "vynet/ops/filters/inner_product.h"
@@ -52,6 +53,23 @@ Result multiplyWholePlanes(const VynConvArgs& call, int groups, Size kernel) {
   return kOk;
 }
 
+// In runs of rows, side by side, where there is enough to multiply. A run sees its own first row as
+// the first of all, and so has fewer pads above it.
+void convolveInParts(const VynConvArgs& call, const nn::Window& window, int groups) {
+  constexpr int kRowsPerPart = 4;
+  constexpr i64 kWorthParts = 2'000'000;
+  const nn::Tensor<float> output = call.output;
+  const i64 products =
+      output.shape().count() * (call.input.channels / groups) * window.kernel.area();
+  const int parts = products < kWorthParts ? 1 : ceilDiv(output.height, kRowsPerPart);
+  parallelFor({0, output.height}, parts, [&](Range rows) {
+    nn::Window first = window;
+    first.pads.top -= rows.begin * window.stride.height;
+    nn::convolve(call.input, call.filters, first, groups, {},
+                 output.crop({0, rows.begin, output.width, rows.end}));
+  });
+}
+
 Result convolveFloats(const VynConvArgs& call, const FilterParams& params) {
   const nn::Window window = windowOf(params);
   if (window.pads.anyNegative()) {
@@ -59,7 +77,7 @@ Result convolveFloats(const VynConvArgs& call, const FilterParams& params) {
   }
   if (const Result result = checkLayer(call, params, kFloatPath)) return result;
   if (isDotProduct(call, params)) return multiplyWholePlanes(call, params.groups, window.kernel);
-  nn::convolve(call.input, call.filters, window, params.groups, {}, call.output);
+  convolveInParts(call, window, params.groups);
   return kOk;
 }
 
