@@ -18,7 +18,9 @@ inline constexpr int kParts = 4;
 // How many parts to cut the rows of a plane into when that never shows: more than there are
 // threads, so that nobody waits long for the slowest processor. Starting any on a small plane costs
 // more than it saves.
-constexpr int partsFor(Size size) { return size.area() >= 240'000 ? 16 : 1; }
+constexpr int partsFor(Size size) {
+  return size.area() >= 240'000 ? 16 : size.area() >= 100'000 ? 8 : 1;
+}
 
 // Calls part(0) .. part(count - 1), side by side, and returns when all have ended. The calling
 // thread takes its share, and all of it when no thread can be started. The first exception that a

@@ -3,6 +3,7 @@
 #include <functional>
 #include <type_traits>
 
+#include "base/map_in_parts.h"
 #include "kernels/pyramid.h"
 
 namespace lowlux {
@@ -11,7 +12,7 @@ namespace {
 template <typename T>
 void widenPlane(ConstPlane<u8> src, Plane<T> dst) {
   constexpr int kOne = std::is_same_v<T, i16> ? 16 : 256;
-  mapSamples(
+  mapInParts(
       dst, [](u8 value) { return value * kOne + kOne / 2; }, src);
 }
 
@@ -61,20 +62,21 @@ OwnedPlane<T> fuseLevel(MemoryManager* memory, const Pyramids<T>& inputs,
   const auto fine = inputs.level(level);
   const auto coarse = inputs.level(level + 1);
   OwnedPlane<T> fused(memory, fine[0].size());
-  const int width = fused.width;
-  MeanRow<T> mean(memory, width);
-  const Buffer<T> base(memory, width);
-  const Buffer<T> rebuilt(memory, width);
-  for (int y = 0; y < fused.height; ++y) {
-    pyramidExpandRow(coarseRowsOf<T>(y, fusedAbove), base.data(), width);
-    // Input 0 comes last, to be at hand where nothing has weight.
-    for (auto k = std::ssize(fine) - 1; k >= 0; --k) {
-      mapRow(rebuilt.data(), width, std::plus(), fine[k].row(y), base.data());
-      pyramidSubtractExpandedRow(coarseRowsOf<T>(y, coarse[k]), rebuilt.data(), width);
-      mean.add(rebuilt.data(), weights.level(level)[k].row(y));
+  parallelFor({0, fused.height}, partsFor(fused.size()), [&, width = fused.width](Range rows) {
+    MeanRow<T> mean(memory, width);
+    const Buffer<T> base(memory, width);
+    const Buffer<T> rebuilt(memory, width);
+    for (int y = rows.begin; y < rows.end; ++y) {
+      pyramidExpandRow(coarseRowsOf<T>(y, fusedAbove), base.data(), width);
+      // Input 0 comes last, to be at hand where nothing has weight.
+      for (auto k = std::ssize(fine) - 1; k >= 0; --k) {
+        mapRow(rebuilt.data(), width, std::plus(), fine[k].row(y), base.data());
+        pyramidSubtractExpandedRow(coarseRowsOf<T>(y, coarse[k]), rebuilt.data(), width);
+        mean.add(rebuilt.data(), weights.level(level)[k].row(y));
+      }
+      mean.finish(rebuilt.data(), fused.row(y));
     }
-    mean.finish(rebuilt.data(), fused.row(y));
-  }
+  });
   return fused;
 }
 
@@ -87,11 +89,13 @@ template <typename T>
 void pyramidBlendLevels(MemoryManager* memory, std::span<const ConstPlane<T>> levels,
                         std::span<const ConstPlane<T>> weights, Plane<T> mean) {
   if (mean.empty()) return;
-  MeanRow<T> row(memory, mean.width);
-  for (int y = 0; y < mean.height; ++y) {
-    for (std::size_t k = 0; k < levels.size(); ++k) row.add(levels[k].row(y), weights[k].row(y));
-    row.finish(levels[0].row(y), mean.row(y));
-  }
+  parallelFor({0, mean.height}, partsFor(mean.size()), [&](Range rows) {
+    MeanRow<T> row(memory, mean.width);
+    for (int y = rows.begin; y < rows.end; ++y) {
+      for (std::size_t k = 0; k < levels.size(); ++k) row.add(levels[k].row(y), weights[k].row(y));
+      row.finish(levels[0].row(y), mean.row(y));
+    }
+  });
 }
 
 template <typename T>

@@ -1,5 +1,8 @@
 #include "core/tones/saturation.h"
 
+#include <atomic>
+
+#include "base/parallel.h"
 #include "base/plane_ops.h"
 
 namespace lowlux {
@@ -64,19 +67,28 @@ template <typename Formula>
   }
 }
 
-int meanRgbLevel(ConstPlane<u8> y, ConstPlane<u8> u, ConstPlane<u8> v) {
-  i64 red = 0, green = 0, blue = 0;
-  forEachSample(
-      [&](u8 luma, u8 cb, u8 cr) {
-        const Rgb colour = yuvToRgbQ15(luma, cb, cr).clamped(255);
-        red += colour.r;
-        green += colour.g;
-        blue += colour.b;
-      },
-      y, u, v);
-  const i64 pixels = y.size().area();
-  return static_cast<int>((red / pixels + green / pixels + blue / pixels) / 3);
-}
+struct RgbSums {
+  std::atomic<i64> r = 0, g = 0, b = 0;
+
+  void add(ConstPlane<u8> y, ConstPlane<u8> u, ConstPlane<u8> v) {
+    i64 red = 0, green = 0, blue = 0;
+    forEachSample(
+        [&](u8 luma, u8 cb, u8 cr) {
+          const Rgb colour = yuvToRgbQ15(luma, cb, cr).clamped(255);
+          red += colour.r;
+          green += colour.g;
+          blue += colour.b;
+        },
+        y, u, v);
+    r += red;
+    g += green;
+    b += blue;
+  }
+
+  int meanLevel(i64 pixels) const {
+    return static_cast<int>((r / pixels + g / pixels + b / pixels) / 3);
+  }
+};
 
 }  // namespace
 
@@ -85,13 +97,16 @@ Rgb adjustSaturation(Rgb colour, int amount) {
 }
 
 int applySaturation(Plane<u8> y, Plane<u8> u, Plane<u8> v, int amount) {
-  const int level = meanRgbLevel(y, u, v);
-  withFormula(amount, [=](auto formula) {
-    for (int row = 0; row < y.height; ++row) {
-      adjustRow(y.row(row), u.row(row), v.row(row), y.width, formula);
-    }
+  RgbSums before;
+  withFormula(amount, [&](auto formula) {
+    parallelFor({0, y.height}, partsFor(y.size()), [&](Range rows) {
+      before.add(y.rows(rows), u.rows(rows), v.rows(rows));
+      for (int row = rows.begin; row < rows.end; ++row) {
+        adjustRow(y.row(row), u.row(row), v.row(row), y.width, formula);
+      }
+    });
   });
-  return level;
+  return before.meanLevel(y.size().area());
 }
 
 }  // namespace lowlux

@@ -2,6 +2,7 @@
 
 #include <cmath>
 
+#include "base/map_in_parts.h"
 #include "base/owned_plane.h"
 #include "imagelib/filters/box_filter.h"
 #include "kernels/slopes.h"
@@ -70,7 +71,7 @@ void keepRidges(const FramedPlane& magnitude, ConstPlane<i16> gx, ConstPlane<i16
     return centre >= lowest && centre < std::max(onLeft, onRight) ? 0 : centre;
   };
   const auto at = [&](int dx, int dy) { return magnitude.shifted(dx, dy); };
-  mapSamples(dst, ridge, gx, gy, at(-1, -1), at(0, -1), at(1, -1), at(-1, 0), at(0, 0), at(1, 0),
+  mapInParts(dst, ridge, gx, gy, at(-1, -1), at(0, -1), at(1, -1), at(-1, 0), at(0, 0), at(1, 0),
              at(-1, 1), at(0, 1), at(1, 1));
 }
 
@@ -102,7 +103,7 @@ void detectEdges(MemoryManager* memory, ConstPlane<u8> src, Plane<u8> dst, int s
   Sobel::over(src, Rect::of(src.size()), Border::kRepeat, gx.view(), gy.view(), gradientOf);
 
   const FramedPlane magnitude(memory, src.size());
-  mapSamples(
+  mapInParts(
       magnitude.inside(), [](int x, int y) { return magnitudeOf(x, y); }, gx, gy);
   magnitude.repeatEdges();
 

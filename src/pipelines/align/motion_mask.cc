@@ -4,6 +4,7 @@
 #include <functional>
 #include <utility>
 
+#include "base/parallel.h"
 #include "imagelib/filters/box_filter.h"
 #include "imagelib/masks/distance_morph.h"
 #include "kernels/mask_ops.h"
@@ -53,9 +54,10 @@ void buildMotionMask(Capture& capture) {
   if (!capture.isBurst()) return;
   MemoryManager* memory = capture.memory;
   const PipelineTraits::Motion& rules = capture.traits.motion;
-  OwnedPlane<u8> moved =
-      markDifferences(memory, comparableLuma(capture, capture.reference()).view(),
-                      comparableLuma(capture, *capture.motionWitness).view(), rules.threshold);
+  OwnedPlane<u8> merged, witness;
+  runTogether([&] { merged = comparableLuma(capture, capture.reference()); },
+              [&] { witness = comparableLuma(capture, *capture.motionWitness); });
+  OwnedPlane<u8> moved = markDifferences(memory, merged, witness, rules.threshold);
   const OwnedPlane<u8> core = coreOf(memory, moved, rules.coreGrowth);
   wicken::boxFilterThreshold(memory, core, core, wicken::kGrownMask, kCoreWidening);
   wicken::boxFilterThreshold(memory, moved, moved, wicken::kGrownMask, rules.widening);

@@ -1,5 +1,6 @@
 #include "pipelines/chroma/chroma_matching.h"
 
+#include "base/parallel.h"
 #include "kernels/colour.h"
 
 namespace lowlux {
@@ -45,10 +46,12 @@ void matchChromaToLuma(const ReducedFrame& frame, ConstPlane<u8> fusedLuma, Plan
                        Plane<i16> v, Brightening brightening) {
   const auto match =
       brightening == Brightening::kScale ? matchRow<scaleChannel> : matchRow<offsetChannel>;
-  for (int y = 0; y < u.height; ++y) {
-    match(frame.luma.row(y), frame.u.row(y), frame.v.row(y), fusedLuma.row(y), u.row(y), v.row(y),
-          u.width);
-  }
+  parallelFor({0, u.height}, partsFor(u.size()), [&](Range rows) {
+    for (int y = rows.begin; y < rows.end; ++y) {
+      match(frame.luma.row(y), frame.u.row(y), frame.v.row(y), fusedLuma.row(y), u.row(y), v.row(y),
+            u.width);
+    }
+  });
 }
 
 }  // namespace lowlux
