@@ -4,6 +4,7 @@
 #include <bit>
 #include <cstring>
 
+#include "base/parallel.h"
 #include "base/plane_ops.h"
 #include "kernels/colour.h"
 
@@ -118,20 +119,22 @@ u64 tapsOf(const u8* samples) {
 }  // namespace
 
 void downscaleLumaBy8(ConstPlane<u8> luma, Plane<u8> small) {
-  constexpr Taps kTaps = kKernels[kMaxFactor - 1].luma;
-  const int width = small.width;
-  for (int y = 0; y < small.height; ++y) {
-    const u8* const top = luma.row(8 * y);
-    const u8* const middle = luma.row(8 * y + 3);
-    const u8* const bottom = luma.row(8 * y + 6);
-    u8* const out = small.row(y);
-    LOWLUX_INDEPENDENT_ITERATIONS
-    for (int x = 0; x < width; ++x) {
-      const u64 columns = tapsOf(top + 8 * x) + tapsOf(middle + 8 * x) + tapsOf(bottom + 8 * x);
-      const auto sum = static_cast<u16>(columns + (columns >> 24) + (columns >> 48));
-      out[x] = static_cast<u8>(kTaps.mean(sum));
+  static constexpr Taps kTaps = kKernels[kMaxFactor - 1].luma;
+  parallelFor({0, small.height}, partsFor(luma.size()), [=](Range rows) {
+    const int width = small.width;
+    for (int y = rows.begin; y < rows.end; ++y) {
+      const u8* const top = luma.row(8 * y);
+      const u8* const middle = luma.row(8 * y + 3);
+      const u8* const bottom = luma.row(8 * y + 6);
+      u8* const out = small.row(y);
+      LOWLUX_INDEPENDENT_ITERATIONS
+      for (int x = 0; x < width; ++x) {
+        const u64 columns = tapsOf(top + 8 * x) + tapsOf(middle + 8 * x) + tapsOf(bottom + 8 * x);
+        const auto sum = static_cast<u16>(columns + (columns >> 24) + (columns >> 48));
+        out[x] = static_cast<u8>(kTaps.mean(sum));
+      }
     }
-  }
+  });
 }
 
 Result downscaleFrame(const ImageRecord& frame, const ImageRecord& out, Plane<u8> brightness,

@@ -4,10 +4,11 @@
 #include <array>
 #include <cmath>
 #include <numeric>
+#include <optional>
 #include <vector>
 
 #include "base/log.h"
-#include "base/parallel.h"
+#include "base/map_in_parts.h"
 #include "core/motion/motion_estimation.h"
 #include "core/motion/warp.h"
 #include "core/reduce/downscale.h"
@@ -54,26 +55,34 @@ MotionModel estimateFrameTransform(MemoryManager* memory, const FrameTracker& tr
   return staysInView(model, luma.size()) ? model : MotionModel{};
 }
 
-void registerTo(MemoryManager* memory, const Frame& anchor, std::vector<Frame*> frames) {
-  std::erase(frames, &anchor);
+void sampleFrames(const Capture& capture, const std::vector<Frame*>& frames) {
+  for (Frame* frame : frames) sampleFrame(capture, *frame);
+}
+
+void registerTo(const Capture& capture, const Frame& anchor, const std::vector<Frame*>& others) {
+  MemoryManager* const memory = capture.memory;
   const LumaHistogram anchorHistogram = histogramY(anchor.sampledLuma);
-  const FrameTracker tracker(memory, anchor.sampledLuma);
-  runParts(static_cast<int>(frames.size()), [&](int index) {
-    Frame& frame = *frames[index];
+  std::optional<FrameTracker> tracker;
+  runTogether([&] { tracker.emplace(memory, anchor.sampledLuma); },
+              [&] { sampleFrames(capture, others); });
+  runParts(static_cast<int>(others.size()), [&](int index) {
+    Frame& frame = *others[index];
     frame.lut = buildHistogramMatchLut(histogramY(frame.sampledLuma), anchorHistogram);
     const OwnedPlane<u8> matched = withMatchedBrightness(memory, frame.sampledLuma, frame);
-    frame.model = estimateFrameTransform(memory, tracker, matched);
+    frame.model = estimateFrameTransform(memory, *tracker, matched);
   });
 }
 
 }  // namespace
 
 void registerFrames(Capture& capture) {
-  const std::vector<Frame*> frames = framesWithWitness(capture);
-  runParts(static_cast<int>(frames.size()), [&](int i) { sampleFrame(capture, *frames[i]); });
-  if (!capture.isBurst()) return;
+  std::vector<Frame*> frames = framesWithWitness(capture);
+  if (!capture.isBurst()) return sampleFrames(capture, frames);
 
-  registerTo(capture.memory, capture.frames[capture.anchorIndex()], frames);
+  Frame& anchor = capture.frames[capture.anchorIndex()];
+  sampleFrame(capture, anchor);
+  std::erase(frames, &anchor);
+  registerTo(capture, anchor, frames);
   if (capture.traits.road.registersBelowReference) {
     printLine("%d", capture.anchorIndex());
   }
@@ -84,8 +93,10 @@ void registerFrames(Capture& capture) {
 
 OwnedPlane<u8> withMatchedBrightness(MemoryManager* memory, ConstPlane<u8> luma,
                                      const Frame& frame) {
-  const auto lookUp = [&lut = frame.lut](u8 value) { return lut[value]; };
-  return mappedPlane<u8>(memory, lookUp, luma);
+  OwnedPlane<u8> matched(memory, luma.size());
+  mapInParts(
+      matched, [&lut = frame.lut](u8 value) { return lut[value]; }, luma);
+  return matched;
 }
 
 OwnedPlane<u8> alignedCopy(MemoryManager* memory, Plane<u8> plane, const Frame& frame) {
