@@ -12,6 +12,8 @@
 #include "base/image.h"
 #include "base/orientation.h"
 #include "base/owned_plane.h"
+#include "core/fusion/guided_weights.h"
+#include "core/fusion/pyramid_fusion.h"
 #include "core/motion/motion_model.h"
 #include "core/reduce/reduced_frame.h"
 #include "core/tones/brightness_map.h"
@@ -42,11 +44,17 @@ struct Frame {
   // buildColourMask
   OwnedPlane<u8> colourR{}, colourG{}, colourB{};
 
-  // buildExposureWeights; changed by fuseExposures and processChroma
+  // buildExposureWeights; changed by fuseExposures
   OwnedPlane<u8> weightMap{};  // the frame's share of the work-size fusion
 
   // buildFrameMasks
   OwnedPlane<u8> frameMask{};  // 0..128: how much it covers the darker frames at full size
+
+  // fitFrameMasks
+  GuideCoefs maskFit{};  // frameMask by luma; the darkest frame has none
+
+  // weighColours, in A
+  OwnedPlane<u8> colourWeight{};  // takes the place of weightMap in the fusion of the chroma
 };
 
 // A face in the reference frame, before the merge, and the person behind it.
@@ -122,7 +130,14 @@ struct Capture {
   OwnedPlane<u8> regionOwner;  // the one frame that fills a ghost region, or kNoOwner
 
   // fuseExposures
+  OwnedPlane<i32> exposedLuma;  // in 12 bits, but highlights reach beyond
+  double targetMean = 0;        // from 0 to 1, for the picture's tones
+
+  // mapTones
   OwnedPlane<u16> tonedLuma;  // 0..4095
+
+  // weighColours
+  std::optional<Pyramids<i16>> chromaWeights;  // as the fusion of the chroma takes them
 
   // processLuma, processChroma; changed by the saturation step
   OwnedPlane<u8> fusedLuma, fusedU, fusedV;

@@ -19,6 +19,7 @@
 #include "pipelines/output/finishing.h"
 #include "pipelines/output/output_rect.h"
 #include "pipelines/tones/exposure_fusion.h"
+#include "pipelines/tones/tone_mapping.h"
 #include "threadpool/row_bands.h"
 
 namespace lowlux {
@@ -31,10 +32,11 @@ Result plain(Capture& capture) {
   return kOk;
 }
 
-// For two stages that leave each other's planes alone.
-template <void (*kFirst)(Capture&), void (*kSecond)(Capture&)>
+// For stages that leave each other's planes alone, and what they read as it is: one that runs out
+// of memory beside the others starts again without them.
+template <void (*... kStages)(Capture&)>
 void sideBySide(Capture& capture) {
-  runTogether([&] { kFirst(capture); }, [&] { kSecond(capture); });
+  runTogether([&] { kStages(capture); }...);
 }
 
 void saturateColours(Capture& capture) {
@@ -57,7 +59,9 @@ constexpr Stage kStages[] = {
     {"protect faces, find ghosts", plain<sideBySide<protectFaces, markGhostRegions>>},
     {"exposure weights", plain<buildExposureWeights>},
     {"frame masks", plain<buildFrameMasks>},
-    {"fuse exposures, map tones", plain<fuseExposures>},
+    {"fuse exposures", plain<fuseExposures>},
+    // Tone mapping is a long chain on one thread. The others prepare the chroma and the output.
+    {"map tones", plain<sideBySide<mapTones, weighColours, fitFrameMasks>>},
 
     // processLumaChroma
     {"luma", plain<processLuma>},

@@ -27,9 +27,9 @@ void favourReferenceOnFaces(Capture& capture) {
   };
   for (Frame& frame : capture.frames) {
     if (&frame == &capture.reference()) {
-      uniteMask(frame.weightMap, capture.personProtection);
+      uniteMask(frame.colourWeight, capture.personProtection);
     } else {
-      mapSamples(frame.weightMap, fadeOut, frame.weightMap, capture.personProtection);
+      mapSamples(frame.colourWeight, fadeOut, frame.colourWeight, capture.personProtection);
     }
   }
 }
@@ -38,12 +38,12 @@ void reweighFramesForColour(Capture& capture) {
   buildChromaWeights(capture);
   runParts(capture.activeCount(), [&](int k) {
     Frame& frame = capture.frames[k];
-    OwnedPlane<u8> smoothed(capture.memory, frame.weightMap.size());
-    wicken::guidedFilterU8(capture.memory, frame.work.luma, frame.weightMap, smoothed,
+    OwnedPlane<u8> smoothed(capture.memory, frame.colourWeight.size());
+    wicken::guidedFilterU8(capture.memory, frame.work.luma, frame.colourWeight, smoothed,
                            kWeightSmoothing);
-    frame.weightMap = std::move(smoothed);
+    frame.colourWeight = std::move(smoothed);
   });
-  adjustWeightsByGhostMaps(capture);
+  adjustWeightsByGhostMaps(capture, &Frame::colourWeight);
   if (!capture.personProtection.empty()) favourReferenceOnFaces(capture);
 }
 
@@ -51,31 +51,32 @@ void reweighFramesForColour(Capture& capture) {
 std::array<Channel, 2> correctFrameChroma(const Capture& capture) {
   const Brightening brightening =
       capture.traits.road.scalesChroma ? Brightening::kScale : Brightening::kOffset;
-  Channel u(capture.activeCount()), v(capture.activeCount());
-  runParts(capture.activeCount(), [&](int k) {
-    u[k] = {capture.memory, capture.workSize()};
-    v[k] = {capture.memory, capture.workSize()};
-    matchChromaToLuma(capture.frames[k].work, capture.fusedLuma, u[k], v[k], brightening);
-  });
+  Channel u, v;
+  for (const Frame& frame : capture.frames) {
+    u.emplace_back(capture.memory, capture.workSize());
+    v.emplace_back(capture.memory, capture.workSize());
+    matchChromaToLuma(frame.work, capture.fusedLuma, u.back(), v.back(), brightening);
+  }
   return {std::move(u), std::move(v)};
-}
-
-Pyramids<i16> weightPyramids(const Capture& capture) {
-  std::vector<ConstPlane<u8>> weights;
-  for (const Frame& frame : capture.frames) weights.push_back(frame.weightMap);
-  return {capture.memory, weights, pyramidDepth(capture.workSize())};
 }
 
 }  // namespace
 
-void processChroma(Capture& capture) {
+void weighColours(Capture& capture) {
   if (capture.traits.road.weighsChromaAnew) reweighFramesForColour(capture);
+  std::vector<ConstPlane<u8>> weights;
+  for (const Frame& frame : capture.frames) {
+    weights.push_back(capture.traits.road.weighsChromaAnew ? frame.colourWeight : frame.weightMap);
+  }
+  capture.chromaWeights.emplace(capture.memory, weights, pyramidDepth(capture.workSize()));
+}
+
+void processChroma(Capture& capture) {
   const std::array<Channel, 2> channels = correctFrameChroma(capture);
-  const Pyramids<i16> weights = weightPyramids(capture);
   const std::array fused{&capture.fusedU, &capture.fusedV};
   runParts(fused.size(), [&](int c) {
     const std::vector<ConstPlane<i16>> frames(channels[c].begin(), channels[c].end());
-    *fused[c] = fuseChromaChannel(capture.memory, frames, weights, capture.traits);
+    *fused[c] = fuseChromaChannel(capture.memory, frames, *capture.chromaWeights, capture.traits);
   });
 }
 

@@ -4,8 +4,11 @@
 
 namespace lowlux {
 
-// Recolours every frame to fusedLuma and fuses the colours into fusedU and fusedV. Pipeline B uses
-// the weight maps of the luma's fusion; pipeline A replaces them by its own.
+// Makes the chromaWeights. Pipeline B uses the weight maps of the luma's fusion; pipeline A has its
+// own.
+void weighColours(Capture& capture);
+
+// Recolours every frame to fusedLuma and fuses the colours into fusedU and fusedV.
 void processChroma(Capture& capture);
 
 }  // namespace lowlux

@@ -97,23 +97,26 @@ class RowChoice {
   OwnedPlane<u8> nobody_;  // stands in for a row of personWeight
 };
 
-void weighRow(Frame& frame, u8 index, const u8* chosen, int y) {
+void weighRow(const Frame& frame, u8 index, const u8* chosen, int y, Plane<u8> weights) {
   const auto weight = [index](u8 best, u8 luma) {
     const u8 asDarker = static_cast<u8>(kLumaTarget - absoluteDifference(luma, kLumaTarget)) >> 2;
     const u8 otherwise = index == best ? u8{kFullWeight} : u8{0};
     return index < best ? asDarker : otherwise;
   };
-  mapRow(frame.weightMap.row(y), frame.weightMap.width, weight, chosen, frame.work.luma.row(y));
+  mapRow(weights.row(y), weights.width, weight, chosen, frame.work.luma.row(y));
 }
 
-void weighFrames(Capture& capture, u8 target) {
+void weighFrames(Capture& capture, u8 target, OwnedPlane<u8> Frame::*weights) {
   const Size size = capture.workSize();
-  for (Frame& frame : capture.frames) frame.weightMap = OwnedPlane<u8>(capture.memory, size);
+  for (Frame& frame : capture.frames) frame.*weights = {capture.memory, size};
   parallelFor({0, size.height}, kParts, [&](Range rows) {
     RowChoice choice(capture, target);
     for (int y = rows.begin; y < rows.end; ++y) {
       const u8* chosen = choice.choose(y);
-      for (int k = 0; k < capture.activeCount(); ++k) weighRow(capture.frames[k], k, chosen, y);
+      for (int k = 0; k < capture.activeCount(); ++k) {
+        const Frame& frame = capture.frames[k];
+        weighRow(frame, k, chosen, y, frame.*weights);
+      }
     }
   });
 }
@@ -125,9 +128,11 @@ void buildExposureWeights(Capture& capture) {
     wicken::guidedFilterU8(capture.memory, capture.reference().work.luma, capture.personWeight,
                            capture.personWeight, {.radius = 8, .eps = 8});
   }
-  weighFrames(capture, kLumaTarget);
+  weighFrames(capture, kLumaTarget, &Frame::weightMap);
 }
 
-void buildChromaWeights(Capture& capture) { weighFrames(capture, kChromaTarget); }
+void buildChromaWeights(Capture& capture) {
+  weighFrames(capture, kChromaTarget, &Frame::colourWeight);
+}
 
 }  // namespace lowlux

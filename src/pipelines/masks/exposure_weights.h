@@ -10,8 +10,8 @@ namespace lowlux {
 // edges, and judges the person by luma alone.
 void buildExposureWeights(Capture& capture);
 
-// Replaces every frame's weightMap by one that favours brighter frames, whose colours are less
-// noisy. The weights are not smoothed.
+// Makes every frame's colourWeight, which favours brighter frames: their colours are less noisy.
+// The weights are not smoothed.
 void buildChromaWeights(Capture& capture);
 
 }  // namespace lowlux

@@ -75,4 +75,11 @@ void buildFrameMasks(Capture& capture) {
   }
 }
 
+void fitFrameMasks(Capture& capture) {
+  runParts(capture.activeCount() - 1, [&](int k) {
+    Frame& frame = capture.frames[k + 1];
+    frame.maskFit = fitGuideCoefs(capture.memory, frame.work.luma, frame.frameMask);
+  });
+}
+
 }  // namespace lowlux

@@ -9,4 +9,7 @@ namespace lowlux {
 // gives the person to the reference.
 void buildFrameMasks(Capture& capture);
 
+// Fits them to the frames' luma, for the composition at full size.
+void fitFrameMasks(Capture& capture);
+
 }  // namespace lowlux

@@ -17,10 +17,10 @@ inline void applyGhostRegions(ConstPlane<u8> regionOwner, int frame, Plane<u8> m
   mapSamples(mask, adjusted, mask, regionOwner);
 }
 
-// The same for every frame's weightMap.
-inline void adjustWeightsByGhostMaps(Capture& capture) {
+// The same for every frame's weights.
+inline void adjustWeightsByGhostMaps(Capture& capture, OwnedPlane<u8> Frame::*weights) {
   for (int k = 0; k < capture.activeCount(); ++k) {
-    applyGhostRegions(capture.regionOwner, k, capture.frames[k].weightMap);
+    applyGhostRegions(capture.regionOwner, k, capture.frames[k].*weights);
   }
 }
 

@@ -45,31 +45,32 @@ OwnedPlane<i16> filterChromaDifference(const Capture& capture, ConstPlane<u8> fu
   return shift;
 }
 
-// Each filter is a job of its own: a job per frame would leave threads idle.
+// Each filter is a part of its own: a part per frame would leave threads idle.
 std::vector<Layer> takeLayers(Capture& capture) {
   std::vector<Layer> layers(capture.activeCount());
-  std::vector<std::function<void()>> filters;
   for (int k = 0; k < capture.activeCount(); ++k) {
     Frame& frame = capture.frames[k];
-    Layer& layer = layers[k];
-    layer.image = frame.image;
-    layer.detailGain = detailGainOf(capture, k);
-    layer.lumaQ4 = std::move(frame.work.lumaQ4);
-    filters.push_back(
-        [&] { layer.uShift = filterChromaDifference(capture, capture.fusedU, frame.work.u); });
-    filters.push_back(
-        [&] { layer.vShift = filterChromaDifference(capture, capture.fusedV, frame.work.v); });
-    if (k == 0) continue;
-    filters.push_back(
-        [&] { layer.mask = fitGuideCoefs(capture.memory, frame.work.luma, frame.frameMask); });
+    layers[k].image = frame.image;
+    layers[k].detailGain = detailGainOf(capture, k);
+    layers[k].lumaQ4 = std::move(frame.work.lumaQ4);
+    layers[k].mask = std::move(frame.maskFit);
   }
-  runParts(filters.size(), [&](int job) { filters[job](); });
+  runParts(2 * capture.activeCount(), [&](int index) {
+    const ReducedFrame& own = capture.frames[index / 2].work;
+    Layer& layer = layers[index / 2];
+    if (index % 2 == 0) {
+      layer.uShift = filterChromaDifference(capture, capture.fusedU, own.u);
+    } else {
+      layer.vShift = filterChromaDifference(capture, capture.fusedV, own.v);
+    }
+  });
   return layers;
 }
 
 // Makes room for the picture.
 void releaseStageBuffers(Capture& capture) {
   for (Frame& frame : capture.frames) frame = {.image = frame.image, .evComp = frame.evComp};
+  capture.chromaWeights.reset();
 }
 
 enum class Cover { kNothing, kPart, kAll };

@@ -6,7 +6,7 @@
 #include <optional>
 #include <vector>
 
-#include "base/parallel.h"
+#include "base/map_in_parts.h"
 #include "core/fusion/pyramid_fusion.h"
 #include "core/tones/target_brightness.h"
 #include "pipelines/masks/ghost_regions.h"
@@ -44,7 +44,7 @@ OwnedPlane<i32> brightened(MemoryManager* memory, ConstPlane<i16> lumaQ4, float 
 
 // Gives every ghost region to its owner, and those of the frame below the reference to the fill.
 std::optional<GhostFill> adjustFusionWeights(Capture& capture) {
-  adjustWeightsByGhostMaps(capture);
+  adjustWeightsByGhostMaps(capture, &Frame::weightMap);
   const Frame* frame = capture.belowReference();
   if (!frame) return std::nullopt;
   const auto owns = [index = capture.refIndex - 1](u8 owner) { return owner == index ? 255 : 0; };
@@ -123,7 +123,7 @@ void blendShadows(ConstPlane<i32> shadows, Plane<i32> luma) {
     const float kept = std::min(level / kShadowsEnd * level / kShadowsEnd, 1.0f);
     return truncateTo<i32>(kept * level + (1 - kept) * std::trunc(gain * shadow) + 0.5);
   };
-  mapSamples(luma, blended, luma, shadows);
+  mapInParts(luma, blended, luma, shadows);
 }
 
 void fuseExposures(Capture& capture) {
@@ -131,13 +131,14 @@ void fuseExposures(Capture& capture) {
   const Pyramids<i32> weights = weightPyramids(capture, fill);
   const Frame& below = capture.frames[std::max(capture.refIndex - 1, 0)];
 
-  OwnedPlane<i32> luma, shadows;
-  double targetMean = 0;
+  OwnedPlane<i32>& luma = capture.exposedLuma;
+  OwnedPlane<i32> shadows;
+  const auto findTargetMean = [&] {
+    capture.targetMean = targetMeanLuma(capture.reference().work.luma, below.work.luma);
+  };
   runTogether([&] { luma = fuseLumaPyramid(capture, fill, weights); },
-              [&] { shadows = fuseShadowPyramid(capture, fill, weights); },
-              [&] { targetMean = targetMeanLuma(capture.reference().work.luma, below.work.luma); });
+              [&] { shadows = fuseShadowPyramid(capture, fill, weights); }, findTargetMean);
   blendShadows(shadows, luma);
-  capture.tonedLuma = toneMapLuma(capture, std::move(luma), targetMean);
 }
 
 }  // namespace lowlux

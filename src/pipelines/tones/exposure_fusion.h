@@ -4,7 +4,7 @@
 
 namespace lowlux {
 
-// Fuses the frames' luma by their weights and maps the tones of the result into `tonedLuma`.
+// Fuses the frames' luma by their weights into exposedLuma, and finds the targetMean for its tones.
 // Afterwards every ghost region has the weight 255 in its owner's map and 0 in the others.
 void fuseExposures(Capture& capture);
 

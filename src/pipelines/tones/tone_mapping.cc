@@ -5,7 +5,7 @@
 #include <cmath>
 
 #include "base/log.h"
-#include "base/parallel.h"
+#include "base/map_in_parts.h"
 #include "base/plane_extremes.h"
 #include "imagelib/filters/box_filter.h"
 #include "imagelib/masks/distance_morph.h"
@@ -76,9 +76,7 @@ void darkenColourHighlights(MemoryManager* memory, const Frame& darkest, Plane<u
   if (highestSample(lights) == 0) return;
   wicken::growMask(lights, kLightGrowth);
   wicken::gaussianBlurU8(memory, lights, kLightBlur);
-  parallelFor({0, luma.height}, kParts, [&](Range rows) {
-    mapSamples(luma.rows(rows), darkened, luma.rows(rows), lights.rows(rows));
-  });
+  mapInParts(luma, darkened, luma, lights);
 }
 
 OwnedPlane<u16> toneMapLuma(const Capture& capture, OwnedPlane<i32> luma, double targetMean) {
@@ -96,6 +94,12 @@ OwnedPlane<u16> toneMapLuma(const Capture& capture, OwnedPlane<i32> luma, double
     liftPerson(capture.personWeight, toned);
   }
   return toned;
+}
+
+// Maps a copy: a stage that runs beside others may have to start again.
+void mapTones(Capture& capture) {
+  capture.tonedLuma = toneMapLuma(capture, clonePlane(capture.memory, capture.exposedLuma.view()),
+                                  capture.targetMean);
 }
 
 }  // namespace lowlux

@@ -13,6 +13,9 @@ double targetMeanLuma(ConstPlane<u8> referenceLuma, ConstPlane<u8> lumaBelow);
 // lights, and B lifts the person in a burst that needed compressing. `luma` is used up.
 OwnedPlane<u16> toneMapLuma(const Capture& capture, OwnedPlane<i32> luma, double targetMean);
 
+// The same from the capture's exposedLuma to its tonedLuma.
+void mapTones(Capture& capture);
+
 // Leaves room for colour around whatever nearly clips a channel even in the darkest frame, by a
 // power of up to 1.15 that fades out with the distance.
 void darkenColourHighlights(MemoryManager* memory, const Frame& darkest, Plane<u16> luma);

@@ -34,6 +34,11 @@ struct FlatFrames : TestCapture {
     capture.fusedLuma = flatPlane(kWorkSize, fusedLuma);
   }
 
+  void process() {
+    weighColours(capture);
+    processChroma(capture);
+  }
+
   // The dither leaves the result half a level high.
   void expectChroma(const Rect& rect, double u, double v) const {
     EXPECT_TRUE(samePlanes(capture.fusedU.crop(rect), flatPlane(rect.size(), u + 0.5), 1.5));
@@ -49,8 +54,8 @@ struct FlatFrames : TestCapture {
 
 TEST(ChromaStage, OneFrameBrightenedTwofoldDoublesItsChromaInAOnly) {
   FlatFrames a(kPipelineA, {{50, 118, 143}}, 100), b(kPipelineB, {{50, 118, 143}}, 100);
-  processChroma(a.capture);
-  processChroma(b.capture);
+  a.process();
+  b.process();
   a.expectChroma({0, 0, 160, 90}, 108, 158);
   b.expectChroma({0, 0, 160, 90}, 118, 143);
 }
@@ -60,7 +65,7 @@ TEST(ChromaStage, BMixesTheFramesByTheWeightsItIsGivenWithoutASeam) {
   fillPlane(scene.capture.frames[1].weightMap.crop(kLeftHalf), 0);
   fillPlane(scene.capture.frames[0].weightMap.crop(kRightHalf), 32);
   fillPlane(scene.capture.frames[1].weightMap.crop(kRightHalf), 96);
-  processChroma(scene.capture);
+  scene.process();
   scene.expectChroma(kLeft, 100, 150);
   scene.expectChroma(kRight, 130, 120);
   const ConstPlane<u8> u = scene.capture.fusedU;
@@ -71,7 +76,7 @@ TEST(ChromaStage, AColourEdgeStaysSharpThroughTwentyFrames) {
   for (const PipelineTraits* traits : {&kPipelineA, &kPipelineB}) {
     FlatFrames scene(*traits, std::vector<Colour>(20, {120, 100, 150}), 120);
     for (Frame& frame : scene.capture.frames) fillPlane(frame.work.u.crop(kRightHalf), 160);
-    processChroma(scene.capture);
+    scene.process();
     scene.expectChroma(kLeftHalf, 100, 150);
     scene.expectChroma(kRightHalf, 160, 150);
   }
@@ -84,7 +89,7 @@ constexpr double kMiddleShare = 128.0 / 153;
 TEST(ChromaStage, AWeighsTheFramesAnewAndGivesGhostRegionsToTheirOwner) {
   FlatFrames scene(kPipelineA, kBracket, 100);
   fillPlane(scene.capture.regionOwner.crop(kRightHalf), 0);
-  processChroma(scene.capture);
+  scene.process();
   scene.expectChroma(kLeft, 128 - 10 * kMiddleShare, 128 + 6 * kMiddleShare);
   scene.expectChroma(kRight, 128, 128);
 }
@@ -94,7 +99,7 @@ TEST(ChromaStage, AColoursAFaceFromTheReferenceEvenOnAGhostRegion) {
   fillPlane(scene.capture.regionOwner, 0);
   scene.capture.personProtection = flatPlane<u8>(kWorkSize, 0);
   fillPlane(scene.capture.personProtection.crop(kRightHalf), 128);
-  processChroma(scene.capture);
+  scene.process();
   scene.expectChroma(kLeft, 128, 128);
   scene.expectChroma(kRight, 138, 120);
 }

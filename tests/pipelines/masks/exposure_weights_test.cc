@@ -16,6 +16,7 @@ struct Case {
   Place place = kPlain;
   std::array<u8, 3> reds = {};
   void (*build)(Capture&) = buildExposureWeights;
+  OwnedPlane<u8> Frame::*built = &Frame::weightMap;
 };
 
 const Case kCases[] = {
@@ -35,7 +36,14 @@ const Case kCases[] = {
     {"a person in B", kPipelineB, {40, 160, 190}, {10, 40, 128}, kPerson, {0, 0, 255}},
     {"a clipped person in B", kPipelineB, {40, 90, 243}, {10, 128, 0}, kPerson},
     {"no rule for a person in A", kPipelineA, {40, 160, 190}, {10, 128, 0}, kPerson},
-    {"chroma", kPipelineA, {40, 164, 215}, {10, 41, 128}, kPlain, {}, buildChromaWeights},
+    {"chroma",
+     kPipelineA,
+     {40, 164, 215},
+     {10, 41, 128},
+     kPlain,
+     {},
+     buildChromaWeights,
+     &Frame::colourWeight},
 };
 
 TEST(ExposureWeights, FollowTheBestExposedFrame) {
@@ -57,7 +65,7 @@ TEST(ExposureWeights, FollowTheBestExposedFrame) {
     c.build(capture);
 
     for (int k = 0; k < 3; ++k) {
-      EXPECT_TRUE(samePlanes(capture.frames[k].weightMap, flat(c.weights[k]))) << "frame " << k;
+      EXPECT_TRUE(samePlanes(capture.frames[k].*c.built, flat(c.weights[k]))) << "frame " << k;
     }
   }
 }

@@ -7,6 +7,7 @@
 #include "core/fusion/guided_weights.h"
 #include "imagelib/filters/guided_filter.h"
 #include "kernels/pyramid.h"
+#include "pipelines/masks/frame_masks.h"
 #include "pipelines/test_capture.h"
 
 namespace lowlux {
@@ -133,6 +134,7 @@ TEST(Composition, GivesTheBytesOfWholePlanes) {
     const WorkerBudget budget(workers);
     Scene scene(traits, gains.size(), format), literal(traits, gains.size(), format);
 
+    fitFrameMasks(scene.capture);
     composeOutput(scene.capture);
 
     const ImageRecord expected = composeWholePlanes(literal.capture, gains, chromaRadius);

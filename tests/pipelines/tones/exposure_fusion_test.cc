@@ -5,6 +5,7 @@
 #include <numeric>
 
 #include "pipelines/test_capture.h"
+#include "pipelines/tones/tone_mapping.h"
 
 namespace lowlux::test {
 namespace {
@@ -44,6 +45,7 @@ TEST(FuseExposures, EveryPlaceShowsTheDetailOfItsOwnFrame) {
     fillPlane(capture.regionOwner.crop({10, 50, 40, 80}), 0);
 
     fuseExposures(capture);
+    mapTones(capture);
 
     EXPECT_NEAR(stripeContrast(capture, 70, 45), 160, 40);
     EXPECT_NEAR(stripeContrast(capture, 140, 45), 160, 40);
@@ -67,6 +69,7 @@ TEST(FuseExposures, TheFrameBelowTheReferenceFillsItsGhostRegionsBrightened) {
         [](int k, int) { return k * 128; });
     fillPlane(test.capture.regionOwner, 0);
     fuseExposures(test.capture);
+    mapTones(test.capture);
     EXPECT_NEAR(test.capture.tonedLuma.at(80, 45), expected, 2);
   }
 }
@@ -80,6 +83,7 @@ TEST(FuseExposures, FlatPicturesKeepTheirLevelWithOneFrameAndWithTwenty) {
       prepare(
           test.capture, [level](int, int, int) { return level; }, [](int, int) { return 128; });
       fuseExposures(test.capture);
+      mapTones(test.capture);
       EXPECT_NEAR(test.capture.tonedLuma.at(80, 45), level * 4095 / 255, 2) << count << " frames";
     }
   }
