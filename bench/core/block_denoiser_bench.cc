@@ -12,8 +12,8 @@ namespace lowlux::bench {
 BENCHMARK(denoiseBlocks) {
   constexpr float kSigma = 4;
   constexpr Size kPart{500, 375};
-  const OwnedPlane<u8> photo = photoPlane(kFullSize);
-  const OwnedPlane<u8> plane(nullptr, kFullSize);
+  OwnedPlane<u8> photo = photoPlane(kFullSize);
+  OwnedPlane<u8> plane(nullptr, kFullSize);
   const Timing ours = measure(
       "denoiseBlocks", [&] { denoiseBlocks(memory(), plane, kSigma); },
       [&] { copyPlane(photo, plane); });
@@ -27,8 +27,8 @@ BENCHMARK(denoiseBlocks) {
 }
 
 BENCHMARK(medianFilter3x3) {
-  const OwnedPlane<u8> photo = photoPlane(kFullSize);
-  const OwnedPlane<u8> plane(nullptr, kFullSize);
+  OwnedPlane<u8> photo = photoPlane(kFullSize);
+  OwnedPlane<u8> plane(nullptr, kFullSize);
   cv::Mat out = asMat(plane);
   report(measure("medianFilter3x3", [&] { medianFilter3x3(memory(), photo, plane); }),
          measure("medianBlur", [&] { cv::medianBlur(asMat(photo), out, 3); }));

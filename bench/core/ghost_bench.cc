@@ -14,7 +14,7 @@ BENCHMARK(ghost) {
   std::vector<OwnedPlane<u8>> lumas;
   for (u32 seed = 1; seed <= 5; ++seed) lumas.push_back(photoPlane(kWorkSize, seed));
   const std::vector<ConstPlane<u8>> frames(lumas.begin(), lumas.end());
-  const OwnedPlane<u8> mask(memory(), kWorkSize, 255);
+  OwnedPlane<u8> mask(memory(), kWorkSize, 255);
   const auto detect = [&] {
     GhostDetector detector(memory(), frames, mask);
     detector.ghostDetectSetReference(4);
@@ -22,7 +22,7 @@ BENCHMARK(ghost) {
   };
 
   const OwnedPlane<u8> full = photoPlane(kFullSize);
-  const OwnedPlane<u8> copy(memory(), kFullSize);
+  OwnedPlane<u8> copy(memory(), kFullSize);
   const Timing yardstick = measure("full-size plane copy", [&] { copyPlane(full, copy); });
   report(measure("ghost maps, motion everywhere", detect), yardstick);
   fillPlane(mask, 0);

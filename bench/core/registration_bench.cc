@@ -29,8 +29,8 @@ OwnedPlane<u8> shaken(const cv::Mat& picture, double amount) {
 }
 
 BENCHMARK(registration) {
-  const auto luma = photoPlane(kFullSize);
-  const OwnedPlane<u8> small(memory(), kWorkSize);
+  auto luma = photoPlane(kFullSize);
+  OwnedPlane<u8> small(memory(), kWorkSize);
   report(measure("downscaleLumaBy8", [&] { downscaleLumaBy8(luma, small); }),
          measure("cv::resize, area", [&] {
            cv::resize(asMat(luma), asMat(small), asMat(small).size(), 0, 0, cv::INTER_AREA);

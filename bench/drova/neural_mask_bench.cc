@@ -11,7 +11,7 @@ namespace {
 BENCHMARK(neuralMask) {
   constexpr int kFrames = 8;
   constexpr Size kNv21Bytes{kFullSize.width, kFullSize.height * 3 / 2};
-  const OwnedPlane<u8> bytes = photoPlane(kNv21Bytes);
+  OwnedPlane<u8> bytes = photoPlane(kNv21Bytes);
   std::vector<OwnedPlane<u8>> burst;
   std::vector<OwnedPlane<u8>> copies;
   for (int i = 0; i < kFrames; ++i) {
@@ -27,7 +27,7 @@ BENCHMARK(neuralMask) {
                           kFullSize.height,
                           {bytes.data, bytes.row(kFullSize.height)},
                           {bytes.pitch, bytes.pitch}};
-  const OwnedPlane<u8> mask(memory(), kFullSize);
+  OwnedPlane<u8> mask(memory(), kFullSize);
   const auto compute = [&] {
     if (drova::ComputeNnMask(memory(), frame, mask, OrientationCode::k90) != kOk) std::abort();
   };

@@ -27,7 +27,7 @@ BENCHMARK(faceMask) {
   };
 
   const OwnedPlane<u8> frame = photoPlane({kFullSize.width, kFullSize.height * 3 / 2});
-  const OwnedPlane<u8> copy(memory(), frame.size());
+  OwnedPlane<u8> copy(memory(), frame.size());
   const auto copyBurst = [&] {
     for (int i = 0; i < 8; ++i) copyPlane(frame, copy);
   };

@@ -80,7 +80,7 @@ struct Scene {
 };
 
 BENCHMARK(alignCorners) {
-  const Scene scene;
+  Scene scene;
   Keypoints ours;
   std::vector<cv::KeyPoint> theirs;
   report(measure("DetectFast", [&] { ours = DetectFast(20, true, scene.reference); }),
@@ -94,7 +94,7 @@ BENCHMARK(alignCorners) {
 
 // Both sides prepare the reference anew for the one frame.
 BENCHMARK(alignTracking) {
-  const Scene scene;
+  Scene scene;
   const LkSettings settings;
   const Detection corners = DetectReferenceCorners({}, scene.reference, Selection::kCounted);
   std::vector<Point<float>> points;
@@ -130,7 +130,7 @@ BENCHMARK(alignTracking) {
 
 // Every pixel, from a flow of zero, with the same patches and steps and no variational refinement.
 BENCHMARK(alignDenseFlow) {
-  const Scene scene;
+  Scene scene;
   const OwnedPlane<Point<float>> start(nullptr, kQuarterSize, {});
   const OwnedPlane<u8> everywhere(nullptr, patchGridOf(kQuarterSize), 255);
   OwnedPlane<Point<float>> ours;
@@ -164,14 +164,14 @@ BENCHMARK(aligners) {
   const cv::Mat picture = texturedScene(kFullSize, 48);
   std::vector<OwnedPlane<u8>> shots;
   std::vector<AlignedFrame> frames;
-  const OwnedPlane<float> nodes(nullptr, {kNodes.width, 2 * kFrames * kNodes.height});
+  OwnedPlane<float> nodes(nullptr, {kNodes.width, 2 * kFrames * kNodes.height});
   const auto gridAt = [&](int i) { return nodes.crop(Rect::at({0, i * kNodes.height}, kNodes)); };
   for (int i = 0; i < kFrames; ++i) {
     frames.push_back({shots.emplace_back(shot(picture, i)), {gridAt(2 * i), gridAt(2 * i + 1)}});
   }
   const OwnedThreadPool pool = ThreadPool_Create(4);
   const LentPool lent(pool.get());
-  const OwnedPlane<u8> copy(nullptr, kFullSize), mask(nullptr, kFullSize, 255);
+  OwnedPlane<u8> copy(nullptr, kFullSize), mask(nullptr, kFullSize, 255);
   fillPlane(mask.crop({1400, 900, 2600, 3000}), 0);
   const Timing copying = measure("copying their luma", [&] {
     for (const auto& luma : shots) copyPlane(luma, copy);

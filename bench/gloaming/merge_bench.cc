@@ -94,7 +94,7 @@ BENCHMARK(mergeOfFourFrames) {
   const Timing copy =
       measure("copying 8 frames", [&] { copies = group.shots, moreCopies = copies; });
   ImageRecord output = copies[0].record();
-  const OwnedPlane<u8> mask = personMask();
+  OwnedPlane<u8> mask = personMask();
   report(measure("align and merge 4 frames", [&] { mergeGroup(memory(), group, {}, &output); }),
          copy, 8);
   reportSteps(group, output, copy);
@@ -104,8 +104,8 @@ BENCHMARK(mergeOfFourFrames) {
 
 BENCHMARK(memoryOfTwelveFrames) {
   const Group group(kGloamingMaxFrames);
-  const OwnedPlane<u8> mask = personMask();
-  const Buffer<std::byte> block(nullptr, kPoolSize);
+  OwnedPlane<u8> mask = personMask();
+  Buffer<std::byte> block(nullptr, kPoolSize);
   Arena pool(block);
   const std::size_t heap = heapPeakOf([&] { mergeGroup(&pool, group, mask, nullptr); });
   std::fprintf(table(), "12 frames with a scene mask: %zu MB of pool and %zu of heap; goal 300\n",

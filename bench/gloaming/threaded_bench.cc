@@ -9,7 +9,7 @@ namespace lowlux::bench {
 BENCHMARK(threadedDenoise) {
   using namespace gloaming;
   const OwnedPlane<u8> photo = photoPlane(kFullSize);
-  const OwnedPlane<u8> image(nullptr, kFullSize);
+  OwnedPlane<u8> image(nullptr, kFullSize);
   const OwnedThreadPool pool = ThreadPool_Create(4);
   const LentPool lent(pool.get());
   ThreadedDenoiseState<u8> state(memory(), kFullSize, 2);

@@ -45,9 +45,9 @@ BENCHMARK(resizeCropAndScale) {
 }
 
 BENCHMARK(resizePlane) {
-  const OwnedPlane<u8> full = photoPlane(kFullSize);
-  const OwnedPlane<u8> half = photoPlane(kFullSize.halved());
-  const OwnedPlane<u8> small = photoPlane({500, 375});
+  OwnedPlane<u8> full = photoPlane(kFullSize);
+  OwnedPlane<u8> half = photoPlane(kFullSize.halved());
+  OwnedPlane<u8> small = photoPlane({500, 375});
   report(measure("ResizePlaneParallel 2x",
                  [&] { static_cast<void>(ResizePlaneParallel(memory(), half, full)); }),
          measure("resize cubic", [&] { resizeInto(asMat(half), asMat(full), cv::INTER_CUBIC); }));

@@ -27,12 +27,12 @@ template <typename Guide, typename Sample, typename Sum>
 Timing measureGuided(const char* name, wicken::GuidedFilter<Guide, Sample, Sum> filter, Size size,
                      int radius) {
   const auto guide = photoAs<Guide>(size, 1);
-  const auto src = photoAs<Sample>(size, 2), dst = photoAs<Sample>(size, 2);
+  auto src = photoAs<Sample>(size, 2), dst = photoAs<Sample>(size, 2);
   return measure(name, [&] { filter(memory(), guide, src, dst, {.radius = radius, .eps = 8}); });
 }
 
 Timing measureTheirGuided(Size size, int radius) {
-  const auto guide = photoPlane(size, 1), src = photoPlane(size, 2);
+  auto guide = photoPlane(size, 1), src = photoPlane(size, 2);
   cv::Mat dst;
   return measure("ximgproc::guidedFilter",
                  [&] { cv::ximgproc::guidedFilter(asMat(guide), asMat(src), dst, radius, 8); });
@@ -61,7 +61,7 @@ BENCHMARK(guidedFilterMembers) {
 }
 
 BENCHMARK(domainTransform) {
-  const auto guide = photoAs<float>(kWorkSize, 1), image = photoAs<float>(kWorkSize, 1);
+  auto guide = photoAs<float>(kWorkSize, 1), image = photoAs<float>(kWorkSize, 1);
   cv::Mat dst;
   const auto ours = [&] { wicken::domainTransformFilter(memory(), guide, image, 2, 20, 100); };
   const auto theirs = [&] {
@@ -72,7 +72,7 @@ BENCHMARK(domainTransform) {
 }
 
 BENCHMARK(distanceMorph) {
-  const auto original = photoMask(kWorkSize), mask = photoMask(kWorkSize);
+  auto original = photoMask(kWorkSize), mask = photoMask(kWorkSize);
   const cv::Mat cross = cv::getStructuringElement(cv::MORPH_CROSS, {3, 3});
   cv::Mat dst;
   for (int radius : {2, 16}) {
@@ -86,7 +86,7 @@ BENCHMARK(distanceMorph) {
 }
 
 BENCHMARK(components) {
-  const auto mask = photoMask(kWorkSize);
+  auto mask = photoMask(kWorkSize);
   cv::Mat labels, stats, centres;
   report(measure("componentsLabel 500x375", [&] { wicken::componentsLabel(memory(), mask, {}); }),
          measure("connectedComponentsWithStats", [&] {

@@ -38,8 +38,8 @@ Timing measureBoxFilter(Plane<u8> src, Plane<u8> dst, int radius) {
 
 BENCHMARK(boxFilter) {
   for (const Size size : {kFullSize, kWorkSize}) {
-    const auto src = photoPlane(size);
-    const OwnedPlane<u8> dst(memory(), size);
+    auto src = photoPlane(size);
+    OwnedPlane<u8> dst(memory(), size);
     for (const int radius : {1, 5, 20}) {
       report(measureBoxFilter(src, dst, radius), measureBlur(src, dst, radius), 1);
     }
@@ -48,16 +48,16 @@ BENCHMARK(boxFilter) {
 
 BENCHMARK(boxFilterFloat) {
   constexpr int kRadius = 62;
-  const auto src = mappedPlane<float>(memory(), std::identity(), photoPlane(kQuarterSize).view());
-  const OwnedPlane<float> dst(memory(), src.size());
+  auto src = mappedPlane<float>(memory(), std::identity(), photoPlane(kQuarterSize).view());
+  OwnedPlane<float> dst(memory(), src.size());
   report(measure(label("boxFilter float", kRadius, src.size()),
                  [&] { wicken::boxFilterF32(memory(), src, dst, kRadius, kRadius, 1); }),
          measureBlur(src, dst, kRadius));
 }
 
 BENCHMARK(boxFilterThreshold) {
-  const auto src = photoPlane(kWorkSize);
-  const OwnedPlane<u8> dst(memory(), src.size());
+  auto src = photoPlane(kWorkSize);
+  OwnedPlane<u8> dst(memory(), src.size());
   for (const int radius : {5, 12}) {
     report(measure(
                label("boxFilterThreshold", radius, src.size()),
@@ -68,8 +68,8 @@ BENCHMARK(boxFilterThreshold) {
 
 BENCHMARK(minMaxFilter) {
   for (const auto& [size, radius] : {std::pair{kFullSize, 2}, {kQuarterSize, 6}}) {
-    const auto src = photoPlane(size);
-    const OwnedPlane<u8> dst(memory(), size);
+    auto src = photoPlane(size);
+    OwnedPlane<u8> dst(memory(), size);
     const Timing dilate = measureDilate(src, dst, radius);
     for (const auto filter : {minFilterU8, maxFilterU8}) {
       report(measure(label(filter == minFilterU8 ? "minFilterU8" : "maxFilterU8", radius, size),
@@ -81,8 +81,8 @@ BENCHMARK(minMaxFilter) {
 
 BENCHMARK(unsharpMask) {
   constexpr int kRadius = 3;
-  const auto src = photoPlane(kFullSize);
-  const OwnedPlane<u8> plane(memory(), src.size());
+  auto src = photoPlane(kFullSize);
+  OwnedPlane<u8> plane(memory(), src.size());
   report(measure(
              label("sharpenUnsharpMask", kRadius, src.size()),
              [&] { wicken::sharpenUnsharpMask(memory(), plane, plane, kRadius, 30); },
@@ -91,8 +91,8 @@ BENCHMARK(unsharpMask) {
 }
 
 BENCHMARK(detectEdges) {
-  const auto src = photoPlane(kWorkSize);
-  const OwnedPlane<u8> dst(memory(), src.size());
+  auto src = photoPlane(kWorkSize);
+  OwnedPlane<u8> dst(memory(), src.size());
   report(measure(label("detectEdges", 0, src.size()),
                  [&] { wicken::detectEdges(memory(), src, dst, 0, 2, 2); }),
          measure("cv::Canny", [&] { cv::Canny(asMat(src), asMat(dst), 11, 11, 3, true); }));

@@ -32,9 +32,9 @@ Timing measureFusion(const char* name) {
 }
 
 BENCHMARK(pyramid) {
-  const Frame frame, picture;
-  const OwnedPlane<i16> level(memory(), kFullSize.halved());
-  const OwnedPlane<u8> weights(memory(), kFullSize);
+  Frame frame, picture;
+  OwnedPlane<i16> level(memory(), kFullSize.halved());
+  OwnedPlane<u8> weights(memory(), kFullSize);
   const auto guide = photoPlane(kWorkSize), mask = photoPlane(kWorkSize, 2);
   const GuideCoefs coefs = fitGuideCoefs(memory(), guide, mask);
   const ImageRecord frames[] = {picture.record, frame.record};

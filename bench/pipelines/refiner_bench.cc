@@ -7,9 +7,9 @@ namespace lowlux::bench {
 
 // The yardstick only goes to RGB and back, which is the least that any colour step has to do.
 BENCHMARK(refineMask) {
-  const OwnedPlane<u8> photo = photoPlane({kFullSize.width, kFullSize.height * 3 / 2});
+  OwnedPlane<u8> photo = photoPlane({kFullSize.width, kFullSize.height * 3 / 2});
   const OwnedPlane<u8> edgeMask = photoPlane({kFullSize.width / 8, kFullSize.height / 8}, 2);
-  const OwnedPlane<u8> pixels(nullptr, photo.size());
+  OwnedPlane<u8> pixels(nullptr, photo.size());
   const ImageRecord picture{kNv21,
                             kFullSize.width,
                             kFullSize.height,

@@ -11,13 +11,13 @@ using namespace toolkit;
 
 BENCHMARK(toolkit) {
   const auto [width, height] = kFullSize;
-  const OwnedPlane<u8> yuv = photoPlane({width, height * 3 / 2});
-  const OwnedPlane<u8> bgr = photoPlane({3 * width, height});
+  OwnedPlane<u8> yuv = photoPlane({width, height * 3 / 2});
+  OwnedPlane<u8> bgr = photoPlane({3 * width, height});
   const ImageRecord nv21{kNv21, width, height, {yuv.data, yuv.row(height)}, {width, width}};
   const ImageRecord bgr24{kBgr24, width, height, {bgr.data}, {bgr.pitch}};
   const Plane<u8> luma = yuv.rows({0, height});
-  const OwnedPlane<u8> turned(memory(), {height, width});
-  const OwnedPlane<u8> smaller(memory(), {2900, 2175});
+  OwnedPlane<u8> turned(memory(), {height, width});
+  OwnedPlane<u8> smaller(memory(), {2900, 2175});
   std::vector<u8> scratch(halfPixelScratchBytes(smaller.width));
   cv::Mat yuvMat = asMat(yuv);
   cv::Mat bgrMat = asMat(bgr).reshape(3);

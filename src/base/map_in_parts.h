@@ -7,7 +7,7 @@ namespace lowlux {
 
 // mapSamples in runs of rows, side by side: for formulas that take longer than a few additions.
 template <typename T, typename Formula, typename... Sources>
-void mapInParts(Plane<T> dst, Formula formula, Plane<Sources>... sources) {
+void mapInParts(Plane<T> dst, Formula formula, const Plane<Sources>&... sources) {
   parallelFor({0, dst.height}, partsFor(dst.size()),
               [&](Range rows) { mapSamples(dst.rows(rows), formula, sources.rows(rows)...); });
 }

@@ -9,7 +9,8 @@
 namespace lowlux {
 
 // A plane together with its memory; passed as a Plane, it is a view of itself. Rows are packed.
-// Constructors throw std::bad_alloc. Assigning {} returns the memory.
+// Constructors throw std::bad_alloc. Assigning {} returns the memory. What a constant one lends is
+// only read, except for `data`, which image records take.
 template <typename T>
 class OwnedPlane : public Plane<T> {
  public:
@@ -31,10 +32,19 @@ class OwnedPlane : public Plane<T> {
 
   // A temporary owner converts to no Plane by itself. Where the view ends with the statement, as an
   // argument does, say so with this.
-  Plane<T> view() const { return *this; }
+  Plane<T> view() { return *this; }
+  Plane<const T> view() const { return *this; }
 
-  Plane<T> crop(const Rect& rect) const& { return Plane<T>::crop(rect); }
-  Plane<T> rows(Range range) const& { return Plane<T>::rows(range); }
+  T* row(int y) { return view().row(y); }
+  const T* row(int y) const { return view().row(y); }
+  T& at(int x, int y) { return view().at(x, y); }
+  const T& at(int x, int y) const { return view().at(x, y); }
+  const T* clampedRow(int y) const { return view().clampedRow(y); }
+  const T& clampedAt(int x, int y) const { return view().clampedAt(x, y); }
+  Plane<T> crop(const Rect& rect) & { return view().crop(rect); }
+  Plane<const T> crop(const Rect& rect) const& { return view().crop(rect); }
+  Plane<T> rows(Range range) & { return view().rows(range); }
+  Plane<const T> rows(Range range) const& { return view().rows(range); }
   void crop(const Rect&) const&& = delete;
   void rows(Range) const&& = delete;
 
@@ -43,7 +53,7 @@ class OwnedPlane : public Plane<T> {
 };
 
 template <typename T>
-OwnedPlane<std::remove_const_t<T>> clonePlane(MemoryManager* memory, Plane<T> src) {
+OwnedPlane<std::remove_const_t<T>> clonePlane(MemoryManager* memory, const Plane<T>& src) {
   OwnedPlane<std::remove_const_t<T>> copy(memory, src.size());
   copyPlane(src, copy);
   return copy;
@@ -51,8 +61,8 @@ OwnedPlane<std::remove_const_t<T>> clonePlane(MemoryManager* memory, Plane<T> sr
 
 // A new plane of the samples formula(first(x, y), others(x, y)...); see mapSamples.
 template <typename T, typename Formula, typename First, typename... Others>
-OwnedPlane<T> mappedPlane(MemoryManager* memory, Formula formula, Plane<First> first,
-                          Plane<Others>... others) {
+OwnedPlane<T> mappedPlane(MemoryManager* memory, Formula formula, const Plane<First>& first,
+                          const Plane<Others>&... others) {
   OwnedPlane<T> result(memory, first.size());
   mapSamples(result, formula, first, others...);
   return result;

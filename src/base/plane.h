@@ -29,8 +29,15 @@ struct Plane {
   requires std::is_same_v<const Writable, T>
   constexpr Plane(const Plane<Writable>& plane)
       : Plane(plane.data, plane.width, plane.height, plane.pitch) {}
-  // The view would outlive its samples: give the owner a name, or see OwnedPlane::view.
+  // An owner lends its samples: a constant one to be read only, and a temporary one not at all,
+  // since the view would outlive them. Give it a name, or see OwnedPlane::view.
+  template <std::same_as<OwnedPlane<T>> Owner>
+  constexpr Plane(Owner& owner) : Plane(owner.data, owner.width, owner.height, owner.pitch) {}
+  template <std::same_as<OwnedPlane<T>> Owner>
+  Plane(const Owner&) = delete;
   Plane(const OwnedPlane<std::remove_const_t<T>>&&) = delete;
+  template <std::same_as<const OwnedPlane<T>&> Constant>
+  void operator=(Constant&&) = delete;
   template <std::same_as<OwnedPlane<std::remove_const_t<T>>> Temporary>
   void operator=(Temporary&&) = delete;
 

@@ -41,7 +41,7 @@ void mapRow(T* dst, int width, Formula formula, const Sources*... sources) {
 // dst(x, y) = formula(sources(x, y)...). `dst` may be one of the sources. The formula must be
 // free of side effects; capture its constants by value and the loop vectorises.
 template <typename T, typename Formula, typename... Sources>
-void mapSamples(Plane<T> dst, Formula formula, Plane<Sources>... sources) {
+void mapSamples(Plane<T> dst, Formula formula, const Plane<Sources>&... sources) {
   assert(((sources.size() == dst.size()) && ...));
   for (int y = 0; y < dst.height; ++y) mapRow(dst.row(y), dst.width, formula, sources.row(y)...);
 }

@@ -173,8 +173,7 @@ Result FaceCropConvertResize(const ImageRecord& image, const FaceBox& crop,
 
 Result FaceCropToInputs(const ImageRecord& image, std::span<const FaceBox> rects,
                         std::span<const CropRotation> rotations, const CropSettings& settings,
-                        float enlarge, std::span<const FaceTensor> tensors,
-                        std::span<FaceBox> crops) {
+                        float enlarge, std::span<FaceTensor> tensors, std::span<FaceBox> crops) {
   const bool known = isColour(settings.colourMode) || settings.colourMode == ColourMode::kGrey;
   const ColourMode mode = known ? settings.colourMode : ColourMode::kBgr;
   const auto [width, height] = sizeOf(image);

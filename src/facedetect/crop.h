@@ -60,7 +60,6 @@ Result FaceCropConvertResize(const ImageRecord& image, const FaceBox& crop,
 // crops[k] receives what was cut out, in fractions of the image's sides.
 Result FaceCropToInputs(const ImageRecord& image, std::span<const FaceBox> rects,
                         std::span<const CropRotation> rotations, const CropSettings& settings,
-                        float enlarge, std::span<const FaceTensor> tensors,
-                        std::span<FaceBox> crops);
+                        float enlarge, std::span<FaceTensor> tensors, std::span<FaceBox> crops);
 
 }  // namespace lowlux::facedetect

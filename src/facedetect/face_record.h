@@ -42,8 +42,10 @@ class FaceList {
   FaceList() = default;
   FaceList(MemoryManager* memory, i64 capacity) : room_(FaceAlloc<FaceRecord>(memory, capacity)) {}
 
-  FaceRecord* begin() const { return room_.begin(); }
-  FaceRecord* end() const { return room_.begin() + size_; }
+  FaceRecord* begin() { return room_.begin(); }
+  const FaceRecord* begin() const { return room_.begin(); }
+  FaceRecord* end() { return begin() + size_; }
+  const FaceRecord* end() const { return begin() + size_; }
   int size() const { return size_; }
   int capacity() const { return static_cast<int>(room_.size()); }
   bool isFull() const { return size_ == capacity(); }

@@ -13,7 +13,8 @@ struct FaceTensor {
   nn::Shape shape;
   Buffer<float> values;
 
-  nn::Tensor<float> firstItem() const { return {values.data(), shape}; }
+  nn::Tensor<float> firstItem() { return {values.data(), shape}; }
+  nn::Tensor<const float> firstItem() const { return {values.data(), shape}; }
 };
 
 // All zero. Throws std::bad_alloc.

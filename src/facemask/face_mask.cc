@@ -38,7 +38,7 @@ FaceMaskStatus drawFace(const FaceMaskContext& context, const MaskImage& image,
     info.points = face.points;
     info.rect = cornersClampedInto(info.rect, crop.size);
   }
-  const MaskRaster<> raster = MaskRasterCreate(context.memory, crop.size);
+  MaskRaster<> raster = MaskRasterCreate(context.memory, crop.size);
   if (const auto status = FaceMaskBuildForFace(context.memory, crop, info, raster, false))
     return status;
   MaskRasterPasteMax(raster, place.regionIn(ratio), mask, kPasteBits);

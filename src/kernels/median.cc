@@ -17,7 +17,7 @@ void medianOfRows(const u8* a, const u8* b, const u8* c, u8* out, int width) {
 void medianFilter3x3(MemoryManager* memory, ConstPlane<u8> src, Plane<u8> dst) {
   if (src.empty()) return;
   const auto filterBand = [&](const BandSource<u8>& source) {
-    const OwnedPlane<u8> unfiltered(memory, {src.width, 2});
+    OwnedPlane<u8> unfiltered(memory, {src.width, 2});
     const u8* above = source.row(std::max(source.band().begin - 1, 0));
     for (int y = source.band().begin; y < source.band().end; ++y) {
       u8* centre = unfiltered.row(y % 2);

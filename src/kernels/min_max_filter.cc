@@ -23,8 +23,8 @@ void filterBand(MemoryManager* memory, const BandSource<u8>& source, Plane<u8> d
   const Range band = source.band();
   const int side = 2 * yRadius + 1;
   RowWindows<u8> rowWindows(memory, dst.width, xRadius);
-  const OwnedPlane<u8> block(memory, {dst.width, side});
-  const Buffer<u8> headBuffer(memory, dst.width);
+  OwnedPlane<u8> block(memory, {dst.width, side});
+  Buffer<u8> headBuffer(memory, dst.width);
   const u8* head = nullptr;
 
   for (int i = 0; i < band.size() + side - 1; ++i) {

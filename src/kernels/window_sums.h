@@ -77,7 +77,7 @@ class WindowSums {
   using Cell = std::conditional_t<std::is_same_v<Sum, i32>, u32, Sum>;
   static constexpr int kCellsPerLine = kMemoryAlignment / sizeof(Cell);
 
-  Cell* ringRow(int index) const { return ring_.row(index % ring_.height); }
+  Cell* ringRow(int index) { return ring_.row(index % ring_.height); }
 
   // Puts the sums along one more source row into the ring.
   const Cell* takeRow() {

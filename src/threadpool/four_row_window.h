@@ -33,7 +33,7 @@ class FourRowWindow {
   static constexpr int kPadLeft = 1;
   static constexpr int kPadRight = 3;
 
-  T* slot(int y) const { return ring_.row(y & 3); }
+  T* slot(int y) { return ring_.row(y & 3); }
 
   const u8* paddedRow(int y) {
     u8* samples = padded_.data() + kPadLeft;

@@ -68,7 +68,7 @@ TEST(ImageCreate, PutsThePlanesBackToBackWithPitchesOfFourBytes) {
       SCOPED_TRACE(format);
       const Image image = imageCreate(&memory, {10, 7}, format).value();
       EXPECT_THAT(image.record.i32Pitch, testing::ElementsAreArray(c.pitches));
-      u8* next = image.pixels.data();
+      const u8* next = image.pixels.data();
       for (int i = 0; i < 4; next += c.rows[i] * c.pitches[i], ++i) {
         EXPECT_EQ(image.record.ppu8Plane[i], c.pitches[i] ? next : nullptr);
       }

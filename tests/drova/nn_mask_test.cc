@@ -175,7 +175,7 @@ TEST(NnMask, RefusesWithoutWritingAndPassesTheModelsCodesOn) {
                {frame.record(), 1, withoutOutput, DROVA_ERR_NODE}};
   const MutedLog muted;
   for (const auto& c : cases) {
-    const OwnedPlane<u8> mask = flatPlane<u8>({8, 8}, 77);
+    OwnedPlane<u8> mask = flatPlane<u8>({8, 8}, 77);
     EXPECT_EQ(ComputeNnMask(nullptr, c.frame, mask, OrientationCode(c.orientation), c.init),
               c.result);
     EXPECT_TRUE(samePlanes(mask, flatPlane<u8>({8, 8}, 77)));
@@ -183,9 +183,9 @@ TEST(NnMask, RefusesWithoutWritingAndPassesTheModelsCodesOn) {
 }
 
 TEST(NnMask, ReportsEveryRefusedAllocation) {
-  const Image frame = *wicken::imageCreate(nullptr, {16, 12}, kI444);
+  Image frame = *wicken::imageCreate(nullptr, {16, 12}, kI444);
   std::ranges::fill(frame.pixels, 100);
-  const OwnedPlane<u8> mask(nullptr, {16, 12});
+  OwnedPlane<u8> mask(nullptr, {16, 12});
   for (int request = 0;; ++request) {
     test::TestMemory memory(request);
     const Result result =

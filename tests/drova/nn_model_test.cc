@@ -199,7 +199,7 @@ TEST(NnModel, TheLastRowAndColumnOfAnOddBoxReachTheInput) {
 
 TEST(NnRotateInterleaved, MovesPixelsOfAnySizeWhole) {
   const OwnedPlane<u8> src = planeFromRows<u8>({{1, 2, 3, 4, 5, 6, 7, 8, 9, 10}});
-  const OwnedPlane<u8> turned = flatPlane<u8>({5, 2}, 0);
+  OwnedPlane<u8> turned = flatPlane<u8>({5, 2}, 0);
   ASSERT_EQ(NnRotateInterleaved(270, src, turned, 5), kOk);
   EXPECT_TRUE(samePlanes(turned, planeFromRows<u8>({{6, 7, 8, 9, 10}, {1, 2, 3, 4, 5}})));
 }
@@ -217,17 +217,17 @@ TEST(NnResizeU8, AveragesAreasOrInterpolates) {
   };
   for (const auto& [src, channels, expected] : cases) {
     const OwnedPlane<u8> wanted = planeFromRows(expected);
-    const OwnedPlane<u8> resized = flatPlane<u8>(wanted.size(), 77);
+    OwnedPlane<u8> resized = flatPlane<u8>(wanted.size(), 77);
     NnResizeU8(planeFromRows(src).view(), resized, channels);
     EXPECT_TRUE(samePlanes(resized, wanted));
   }
 }
 
 TEST(NnRemoveSmallComponents, SparesWhatIsLargeOrAtTheLeftTopOrRight) {
-  const OwnedPlane<u8> mask = flatPlane<u8>({10, 10}, 10);
+  OwnedPlane<u8> mask = flatPlane<u8>({10, 10}, 10);
   const Point<int> kept[] = {{0, 5}, {4, 0}, {9, 3}, {3, 3}, {4, 4}};  // the last two are 2 %
   for (const auto [x, y] : kept) mask.at(x, y) = 11;
-  const OwnedPlane<u8> expected = clonePlane(nullptr, mask.view());
+  OwnedPlane<u8> expected = clonePlane(nullptr, mask.view());
   for (const auto [x, y] : {Point<int>{6, 6}, {4, 9}}) {
     mask.at(x, y) = 11;
     expected.at(x, y) = 0;
@@ -275,7 +275,7 @@ class TwoStages : public testing::Test {
 
   float at(int x, int y) const { return 255 * output_.at(x, y); }
 
-  const OwnedPlane<float> output_ = flatPlane<float>(kSize, 77, 0);
+  OwnedPlane<float> output_ = flatPlane<float>(kSize, 77, 0);
 };
 
 TEST_F(TwoStages, TheSecondNetSettlesTheBandAroundTheSubject) {

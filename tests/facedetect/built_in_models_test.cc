@@ -51,7 +51,7 @@ TEST(BuiltInModels, MarkThePersonAndLeaveTheStreetAtZero) {
     const simulation::Person person = simulation::passerBy(size.width, size.height);
     addPerson(scene, person);
     simulation::Frame frame = simulation::shootBurst(scene, {6}, 1600).front();
-    const OwnedPlane<u8> mask(nullptr, size);
+    OwnedPlane<u8> mask(nullptr, size);
     ASSERT_EQ(drova::ComputeNnMask(nullptr, frame.record(), mask, OrientationCode::k0), kOk);
 
     const int x = person.eyesX, y = person.eyesY, width = person.faceWidth;

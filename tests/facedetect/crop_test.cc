@@ -65,7 +65,7 @@ TEST(FaceCrop, ReadsTheLastPixelOfEveryFormat) {
 }
 
 TEST(FaceCrop, TurnsAndMirrors) {
-  const auto plane = test::planeFromRows<u8>({{1, 2, 3}, {4, 5, 6}});
+  auto plane = test::planeFromRows<u8>({{1, 2, 3}, {4, 5, 6}});
   const Floats byCode[] = {{1, 2, 3, 4, 5, 6}, {4, 1, 5, 2, 6, 3}, {6, 5, 4, 3, 2, 1},
                            {3, 6, 2, 5, 1, 4}, {3, 2, 1, 6, 5, 4}, {6, 3, 5, 2, 4, 1},
                            {4, 5, 6, 1, 2, 3}, {1, 4, 2, 5, 3, 6}, {6, 0, 0, 0, 0, 0}};
@@ -78,7 +78,7 @@ TEST(FaceCrop, TurnsAndMirrors) {
 }
 
 TEST(FaceCrop, StretchesGreyOverWhatLiesInTheImage) {
-  const auto plane = test::planeFromRows<u8>({{10, 12, 20, 20}});
+  auto plane = test::planeFromRows<u8>({{10, 12, 20, 20}});
   const struct {
     FaceBox crop;
     Floats expected;
@@ -117,8 +117,8 @@ TEST(FaceCrop, RefusesUnknownModesAndFormats) {
 }
 
 TEST(FaceCrop, EnlargesAndPadsToTheInputsShape) {
-  const auto plane = test::flatPlane<u8>({128, 64}, 7);
-  const FaceTensor tensor = FaceTensorCreate(nullptr, 1, {3, 8, 8});
+  auto plane = test::flatPlane<u8>({128, 64}, 7);
+  FaceTensor tensor = FaceTensorCreate(nullptr, 1, {3, 8, 8});
   const CropRotation none{};
   const struct {
     FaceBox rect;

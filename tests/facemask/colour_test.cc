@@ -83,7 +83,7 @@ TEST(ColourModels, PruneTheOddAndGrowTheLike) {
       {[&](M m) { MaskColourBoxPrune(c, m, 7); }, 0},
       {[&](M m) { MaskColourBoxPrune3(c, m); }, 600}};
   for (int i = 0; const auto& [edit, count] : cases) {
-    const auto mask = maskOf(c.size(), {{0, 0, 30, 20}, {35, 5, 36, 6}});
+    auto mask = maskOf(c.size(), {{0, 0, 30, 20}, {35, 5, 36, 6}});
     edit(mask);
     EXPECT_EQ(countOf(mask), count) << "case " << i++;
   }
@@ -94,7 +94,7 @@ TEST(Clustering, FindsFlatRegions) {
     return p.y < 3 ? Colour{9, 9, 9} : contains({3, 3, 9, 9}, p) ? kSkin : Colour{250, 250, 250};
   });
   const auto lower = maskOf({12, 12}, {{0, 3, 12, 12}});
-  const auto labels = maskOf({12, 12}, {});
+  auto labels = maskOf({12, 12}, {});
   EXPECT_EQ(MaskColourSplitCentre(colours, maskOf({12, 12}, {{4, 4, 6, 6}}).view(), labels),
             FaceMaskErrNoPixels);
   EXPECT_EQ(MaskColourSplitCentre(colours, lower, labels), FaceMaskOk);
@@ -115,7 +115,7 @@ TEST(Clustering, FindsFlatRegions) {
 TEST(Otsu, PartsDarkFromBright) {
   const auto grey = test::planeFromRows<u8>({{50, 50}, {200, 200}});
   const auto mask = maskOf({"##", "##"});
-  const auto out = maskOf({"11", "11"});
+  auto out = maskOf({"11", "11"});
   EXPECT_FALSE(MaskOtsuThreshold(grey, out, out));
   EXPECT_EQ(MaskOtsuThresholdBox(grey, mask, {0, 0, 2, 1}, true, out)->threshold, -1);
   EXPECT_EQ(MaskOtsuThresholdBox(grey, mask, {0, 0, 2, 2}, true, out)->threshold, 43);
@@ -127,7 +127,7 @@ TEST(Otsu, PartsDarkFromBright) {
 TEST(SkinTable, LowersOnlyOtherColours) {
   auto image =
       drawImage(MaskFormat::kYuv444, {2, 1}, [](MaskPoint p) { return p.x ? kWall : kSkin; });
-  const auto mask = maskOf({"88"});
+  auto mask = maskOf({"88"});
   EXPECT_EQ(MaskRefineBySkinTable(image, {0, 0, 9, 9}, 128, mask), FaceMaskErrBadValue);
   image.format = MaskFormat::kSkinLookup;
   EXPECT_EQ(MaskRefineBySkinTable(image, {0, 0, 9, 9}, 128, mask), FaceMaskOk);

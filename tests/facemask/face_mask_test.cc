@@ -32,7 +32,7 @@ TEST(FaceMaskRun, CoversThePersonAndLittleElse) {
                  << angle << " degrees, " << count << " points, noise " << noise);
     const Portrait portrait{.angle = angle, .noise = noise};
     const std::vector<MaskPoint> points = portrait.landmarks(count);
-    const auto mask = test::flatPlane<u8>(Portrait::kSize, 99);
+    auto mask = test::flatPlane<u8>(Portrait::kSize, 99);
     // Landmarks tell the angle themselves.
     ASSERT_EQ(run(portrait.image(format),
                   {std::array{portrait.rect()}, std::array{count ? 0 : angle},
@@ -61,7 +61,7 @@ TEST(FaceMaskRun, DecidesDoubtfulPixelsTheSameWayEverywhere) {
   for (const auto& [angle, lean, count, side, expected] : cases) {
     const Portrait portrait{.angle = angle, .shift = {33, -41}, .noise = 30};
     const std::vector<MaskPoint> points = portrait.landmarks(count);
-    const auto mask = test::flatPlane<u8>({side, side}, 99);
+    auto mask = test::flatPlane<u8>({side, side}, 99);
     ASSERT_EQ(run(portrait.image(),
                   {std::array{portrait.rect()}, std::array{angle + lean},
                    std::array{FaceMaskLandmarkSet(points)}},
@@ -94,7 +94,7 @@ TEST(FaceMaskRun, RefusesBadArgumentsAndKeepsFinishedFaces) {
   const Portrait portrait;
   const OwnedMaskImage image = portrait.image();
   const std::array rects{portrait.rect(), FaceRect{20, 30, 60, 30}};
-  const auto mask = test::flatPlane<u8>({80, 80}, 99);
+  auto mask = test::flatPlane<u8>({80, 80}, 99);
   EXPECT_EQ(run(image, {}, mask), FaceMaskErrNull);
   EXPECT_EQ(run(image, {std::span(rects).first(0)}, mask), FaceMaskErrEmptyList);
   EXPECT_EQ(run(portrait.image(kYuv444), {rects}, mask), FaceMaskErrFormat);
@@ -120,7 +120,7 @@ TEST(FaceMaskRun, SurvivesAnyFaceOnAnyPicture) {
                                     random.between(0, reach), random.between(0, reach)}};
     std::vector<MaskPoint> points(std::array{0, 0, 4, 5, 16, 95, 0}[i % 7]);
     for (MaskPoint& point : points) point = {random.between(-5, reach), random.between(-5, reach)};
-    const auto mask = test::flatPlane<u8>(size, 0);
+    auto mask = test::flatPlane<u8>(size, 0);
     const auto status =
         run(image,
             {rects, std::array{random.between(-20, 380)}, std::array{FaceMaskLandmarkSet(points)}},

@@ -49,7 +49,7 @@ TEST(FaceGeometry, LandmarksTellTheAngle) {
 TEST(FaceSynthesis, DrawsAShieldTowardsTheChinAndKeepsFlatSkin) {
   const auto flat = drawImage(MaskFormat::kPacked422, {60, 60}, [](MaskPoint) { return kSkin; });
   const OwnedMaskImage planar(nullptr, MaskFormat::kVu420, flat.size);
-  const auto mask = maskOf(flat.size, {});
+  auto mask = maskOf(flat.size, {});
   const std::pair<int, Rect> cases[] = {{316, {20, 20, 39, 47}},
                                         {134, {20, 20, 47, 39}},
                                         {135, {20, 13, 39, 39}},
@@ -66,7 +66,7 @@ TEST(FaceBuilder, TakesBgrToo) {
   const Portrait portrait;
   const OwnedMaskImage bgr(nullptr, MaskFormat::kBgr, Portrait::kSize);
   MaskImageConvert(portrait.image(MaskFormat::kYuv444), bgr);
-  const auto mask = maskOf(bgr.size, {});
+  auto mask = maskOf(bgr.size, {});
   ASSERT_EQ(FaceMaskBuildForFace(nullptr, bgr, {portrait.box()}, mask, false), FaceMaskOk);
   EXPECT_GT(portrait.overlap(mask), 0.8);
 }
@@ -84,7 +84,7 @@ TEST(FaceCleanUp, KeepsWhatHangsOnTheNeckSide) {
                {KeepMode::kWithNeck, 180, ".##.."},
                {KeepMode::kWithNeighbours, 0, ".###."}};
   for (const auto& [mode, angle, kept] : cases) {
-    const auto mask = maskOf({80, 80}, pieces);
+    auto mask = maskOf({80, 80}, pieces);
     MaskKeepFaceComponents(nullptr, mask, mode, FaceKind::kRectangle, {face, angle});
     std::string found;
     for (const Rect& piece : pieces) found += at(mask, centreOf(piece)) ? '#' : '.';
@@ -94,8 +94,8 @@ TEST(FaceCleanUp, KeepsWhatHangsOnTheNeckSide) {
 
 TEST(FaceTrimming, DropsPiecesAboveAndBeside) {
   const Rect face{20, 20, 60, 60};
-  const auto mask = maskOf({80, 80}, {{36, 1, 44, 4}, {35, 32, 45, 50}, {66, 30, 76, 40}});
-  const auto out = maskOf(mask.size(), {});
+  auto mask = maskOf({80, 80}, {{36, 1, 44, 4}, {35, 32, 45, 50}, {66, 30, 76, 40}});
+  auto out = maskOf(mask.size(), {});
   EXPECT_EQ(MaskTrimTopStrips(mask, face, out), FaceMaskOk);
   EXPECT_EQ(countOf(out), 180 + 100 + 8);
   EXPECT_EQ(MaskPruneComponents(nullptr, mask, mask, face, {0, 80}, out), FaceMaskOk);
@@ -108,7 +108,7 @@ TEST(FaceTrimming, DropsPiecesAboveAndBeside) {
 
 TEST(FaceEditing, DrawsFromLandmarksInsideTheMask) {
   const auto colours = drawColours({90, 100}, [](MaskPoint) { return kSkin; });
-  const auto mask = maskOf(colours.size(), {});
+  auto mask = maskOf(colours.size(), {});
   std::vector<MaskPoint> points = Portrait().landmarks(kFullSet);
   const Landmarks16 few = FaceMaskLandmarks16(std::span(points).first<kFullSet>(), Portrait::kSize);
   Rect box;
@@ -125,7 +125,7 @@ TEST(FaceEditing, DrawsFromLandmarksInsideTheMask) {
 
 TEST(FaceEditing, BorrowsFromAnotherMask) {
   const auto whole = maskOf({40, 40}, {{5, 5, 35, 35}});
-  const auto holed = clonePlane(nullptr, whole);
+  auto holed = clonePlane(nullptr, whole);
   fillPlane(holed.crop({16, 16, 24, 24}), 0);
   const MaskRaster<> added = MaskTransferTemplate(nullptr, {0, 0, 0, 20}, whole, holed);
   EXPECT_EQ(countOf(added), 32);

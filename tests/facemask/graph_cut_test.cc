@@ -66,7 +66,7 @@ TEST(GraphCut, SpreadsFromSeedsToTheEdgeOfTheirColour) {
   const auto colourOf = [](MaskPoint p) { return p.x < 6 ? kSkin : kWall; };
   const auto distances = test::flatPlane<i32>({12, 8}, 0);
   for (const MaskFormat format : {MaskFormat::kPacked422, MaskFormat::kBgr}) {
-    const auto mask = maskOf(Art(8, "##9999......"));
+    auto mask = maskOf(Art(8, "##9999......"));
     ASSERT_EQ(MaskGraphCutRefine(nullptr, drawImage(format, {12, 8}, colourOf), distances, mask),
               FaceMaskOk);
     EXPECT_EQ(artOf(mask), Art(8, "######......"));

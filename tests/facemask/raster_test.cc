@@ -60,7 +60,7 @@ TEST(MaskEdits, GiveTheseResults) {
       {"pad colours",
        [](M m) {
          const Colour colour{1, 2, 3};
-         const MaskRaster<Colour> padded = MaskRasterCreate<Colour>(nullptr, {2, 1});
+         MaskRaster<Colour> padded = MaskRasterCreate<Colour>(nullptr, {2, 1});
          MaskRasterCopyPadded(ConstColourPlane{&colour, 1, 1, 1}, padded, 7);
          for (int y = 0; y < 2; ++y) std::ranges::copy(padded.at(y, 0), m.row(y));
        },
@@ -132,7 +132,7 @@ TEST(MaskEdits, GiveTheseResults) {
        {".....", "..+..", ".+++.", "..+..", "....."}},
   };
   for (const auto& [name, edit, before, after] : cases) {
-    const auto mask = maskOf(before);
+    auto mask = maskOf(before);
     edit(mask);
     EXPECT_EQ(artOf(mask), after) << name;
   }
@@ -153,16 +153,16 @@ TEST(MaskBuffers, AreEmptyOnceReleased) {
 }
 
 TEST(MaskFilters, TruncateAndLeaveTheBorder) {
-  const auto grey = test::flatPlane<u8>({6, 5}, 200);
+  auto grey = test::flatPlane<u8>({6, 5}, 200);
   MaskRasterBoxFilter(nullptr, grey, 2);
   EXPECT_EQ(countOf(grey, 199), 2);
-  const auto colours = drawColours({3, 3}, [](MaskPoint p) {
+  auto colours = drawColours({3, 3}, [](MaskPoint p) {
     return Colour{200, u8(p.x * p.x * 30), 0};
   });
   MaskRasterBoxFilterRgb(nullptr, colours, 1);
   EXPECT_EQ(colours.at(1, 1), (Colour{199, 49, 0}));
 
-  const auto block = maskOf({21, 21}, {{7, 7, 14, 14}});
+  auto block = maskOf({21, 21}, {{7, 7, 14, 14}});
   block.at(10, 10) = 0;
   MaskCloseDisc3(nullptr, block, kFace);
   EXPECT_EQ(countOf(block), 49);
@@ -194,7 +194,7 @@ TEST(MaskGeometry, TurnsAndReturns) {
   EXPECT_EQ(artOf(raster), (Art{"######", "####..", "#.##.#"}));
 
   const auto ramp = drawColours({2, 1}, [](MaskPoint p) { return Colour{0, u8(255 * p.x), 9}; });
-  const auto wide = MaskRasterCreate<Colour>(nullptr, {5, 1});
+  auto wide = MaskRasterCreate<Colour>(nullptr, {5, 1});
   MaskRasterResizeRgbQ7(ramp, wide);
   EXPECT_EQ(wide.at(2, 0), (Colour{0, 203, 9}));
   MaskRasterResizeRgbQ8(ramp, wide);
@@ -207,7 +207,7 @@ TEST(MaskMeasures, OfASquare) {
   EXPECT_EQ(MaskRasterCentroid(mask, 7), kNowhere);
   EXPECT_EQ(MaskRegionRmsRadius(mask, kFace).extent, 2u);
   EXPECT_EQ(MaskRegionContourSpread(mask, kFace).centre, (MaskPoint{4, 3}));
-  const auto distances = MaskRasterCreate<i32>(nullptr, mask.size());
+  auto distances = MaskRasterCreate<i32>(nullptr, mask.size());
   MaskRasterSignedDistance(mask, distances, kFace);
   EXPECT_EQ(std::vector(distances.row(3), distances.row(4)),
             (std::vector{2, 1, 0, -1, -2, -1, 0, 1, 2}));
@@ -219,16 +219,16 @@ TEST(MaskMeasures, OfColours) {
   const auto colours = drawColours({3, 3}, [](MaskPoint p) {
     return Colour{255, 255, u8(255 - p.x)};
   });
-  const auto mask = maskOf({"...", ".#.", "..."});
+  auto mask = maskOf({"...", ".#.", "..."});
   EXPECT_EQ(MaskRasterGreyHistogram(colours)[254], 9u);
   EXPECT_EQ(MaskRasterGreyHistogramMasked(colours, mask)[254], 1u);
-  const auto weights = MaskRasterCreate<std::array<i32, 4>>(nullptr, {3, 3});
+  auto weights = MaskRasterCreate<std::array<i32, 4>>(nullptr, {3, 3});
   EXPECT_EQ(MaskRasterEdgeWeights(colours, weights), FaceMaskOk);
   EXPECT_EQ(weights.at(1, 2), (std::array{1020, 2040, 1020, 1020}));
-  const auto sums = MaskRasterCreate<std::array<i32, 3>>(nullptr, {3, 3});
+  auto sums = MaskRasterCreate<std::array<i32, 3>>(nullptr, {3, 3});
   MaskRasterWindowSad(colours, colours, mask, sums, 1);
   EXPECT_EQ(sums.at(1, 1), (std::array{0, 0, 6}));
-  const auto firstChannel = MaskRasterCreate<i32>(nullptr, {3, 3});
+  auto firstChannel = MaskRasterCreate<i32>(nullptr, {3, 3});
   MaskRasterCopyU8ToI32(colours, firstChannel);
   EXPECT_EQ(firstChannel.at(2, 1), 255);
   EXPECT_EQ(MaskRasterToGrey(colours, mask), FaceMaskOk);
@@ -236,9 +236,9 @@ TEST(MaskMeasures, OfColours) {
 }
 
 TEST(MaskComponents, AreNumberedByTheirFirstPixels) {
-  const auto mask = maskOf({"########", "#.#.#.#.", "#..#..#.", "#.....#.", "#.#....#"});
-  const auto wide = MaskRasterCreate<i32>(nullptr, mask.size());
-  const auto labels = MaskRasterCreate<i32>(nullptr, mask.size());
+  auto mask = maskOf({"########", "#.#.#.#.", "#..#..#.", "#.....#.", "#.#....#"});
+  auto wide = MaskRasterCreate<i32>(nullptr, mask.size());
+  auto labels = MaskRasterCreate<i32>(nullptr, mask.size());
   MaskRasterCopyU8ToI32(mask, wide);
   const auto components = MaskComponentLabels(nullptr, wide, 0, labels);
   MaskRasterCopyI32ToU8(labels, mask);
@@ -251,7 +251,7 @@ TEST(MaskComponents, AreNumberedByTheirFirstPixels) {
   Rect box;
   EXPECT_EQ(MaskKeepBestComponent(nullptr, wide, 0, {6, 0, 8, 4}, box), 4);
   EXPECT_EQ(box, (Rect{6, 1, 7, 4}));
-  const auto wider = mappedPlane<i64>(nullptr, std::identity(), wide.view());
+  auto wider = mappedPlane<i64>(nullptr, std::identity(), wide.view());
   EXPECT_EQ(
       MaskComponentLabels64(nullptr, wider, 0, MaskRasterCreate<i64>(nullptr, mask.size()).view())
           .size(),

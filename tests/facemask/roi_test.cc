@@ -153,7 +153,7 @@ TEST(RoiPlane, LabelsOverCornersOrOnlyOverEdges) {
   EXPECT_EQ(boxes[0].count, 6u);
 
   MaskLabelEntry table[3];
-  const OwnedPlane<i16> labels(nullptr, plane.size());
+  OwnedPlane<i16> labels(nullptr, plane.size());
   MaskPlaneLabel16(plane, {kFace}, labels, table);
   EXPECT_EQ(labels.at(4, 1), 2);
   EXPECT_EQ(table[1].code, 0);

@@ -56,7 +56,7 @@ TEST(MaskShapes, CoverThesePixels) {
        {".#####.", ".#####.", "..###..", "..###.."}},
   };
   for (const auto& [name, draw, art] : cases) {
-    const auto mask = maskOf(Art(art.size(), "......."));
+    auto mask = maskOf(Art(art.size(), "......."));
     draw(mask);
     EXPECT_EQ(artOf(mask), art) << name;
   }
@@ -72,7 +72,7 @@ TEST(MaskShapes, FollowLandmarksAndCoverage) {
   points[12] = points[13];
   EXPECT_EQ(FaceMaskEllipsePoints(points, 0, 0, oval), FaceMaskErrBadValue);
 
-  const auto mask = maskOf({50, 50}, {});
+  auto mask = maskOf({50, 50}, {});
   EXPECT_EQ(MaskOutlineFromCoverage(maskOf({60, 60}, {{0, 20, 60, 60}}).view(), {5, 1}, mask),
             (Rect{19, 22, 50, 55}));
 }

@@ -22,12 +22,12 @@ void expectRoundedMeans(Filter filter, int low, int high) {
       {{16, 16}, {7, 7}}, {{35, 19}, {8, 8}}, {{45, 12}, {20, 1}}, {kBandedSize, {1, 2}}};
   for (const auto& [size, window] : cases) {
     test::TestMemory memory;
-    const auto src = randomPlane<T>(size, low, high);
+    auto src = randomPlane<T>(size, low, high);
     const auto expected = drawPlane<T>(size, [&](int x, int y) {
       return std::lround(test::plainWindowSum(src, x, y, window.xRadius, window.yRadius) /
                          double(window.size().area()));
     });
-    const auto dst = flatPlane<T>(size, 0, 5);
+    auto dst = flatPlane<T>(size, 0, 5);
     filter(&memory, src, dst, window.xRadius, window.yRadius);
     EXPECT_TRUE(samePlanes(dst, expected));
     filter(&memory, src, src, window.xRadius, window.yRadius);
@@ -46,7 +46,7 @@ TEST(BoxFilter, GivesTheRoundedMeanOfSignedIntegers) {
 
 // Running sums along each row, then down each column, starting afresh every `bandHeight` rows.
 OwnedPlane<float> slidingMeans(Plane<float> src, int radius, int bandHeight) {
-  const OwnedPlane<float> along(nullptr, src.size());
+  OwnedPlane<float> along(nullptr, src.size());
   for (int y = 0; y < src.height; ++y) {
     const auto at = [&](int x) { return src.clampedAt(x, y); };
     float sum = (radius + 1) * at(0);
@@ -81,7 +81,7 @@ TEST(BoxFilter, FloatBitsFollowThePartsAndNeverTheWorkers) {
                {kBandedSize, 3, 1, 8, 601}, {{33, 40}, 5, 4, 8, 40}};
   for (const auto& c : cases) {
     test::Random random;
-    const auto plane = drawPlane<float>(c.size, [&](int, int) { return random.real(-9, 99); });
+    auto plane = drawPlane<float>(c.size, [&](int, int) { return random.real(-9, 99); });
     const auto expected = slidingMeans(plane, c.radius, c.bandHeight);
     const WorkerBudget budget(c.workers);
     boxFilterF32(nullptr, plane, plane, c.radius, 0, c.parts);
@@ -91,7 +91,7 @@ TEST(BoxFilter, FloatBitsFollowThePartsAndNeverTheWorkers) {
 
 TEST(BoxFilter, RefusesWindowsThatAreNotSmallerThanThePlane) {
   const auto src = randomPlane<u8>({9, 7}, 0, 255);
-  const auto dst = flatPlane<u8>(src.size(), 5);
+  auto dst = flatPlane<u8>(src.size(), 5);
   for (const Window window : {Window{4, 1}, {1, 3}, {3, 0}, {-1, 1}, {1 << 30, 1}}) {
     boxFilterU8(nullptr, src, dst, window.xRadius, window.yRadius);
     boxFilterThreshold(nullptr, src, dst, kGrownMask, window.xRadius, window.yRadius);
@@ -121,8 +121,8 @@ TEST(WindowSums, StartAtAnyRowAndAskForEachSourceRowOnce) {
 
 template <typename T, typename Blur, typename Filter>
 void expectBoxPasses(Blur blur, Filter filter, int sigma, const std::vector<int>& radii) {
-  const auto plane = randomPlane<T>({23, 19}, 0, std::is_same_v<T, u8> ? 255 : 99999);
-  const auto expected = clonePlane(nullptr, plane);
+  auto plane = randomPlane<T>({23, 19}, 0, std::is_same_v<T, u8> ? 255 : 99999);
+  auto expected = clonePlane(nullptr, plane);
   for (const int radius : radii) filter(nullptr, expected, expected, radius, radius);
   blur(nullptr, plane, sigma);
   EXPECT_TRUE(samePlanes(plane, expected)) << "sigma " << sigma;
@@ -139,7 +139,7 @@ TEST(GaussianBlur, RunsTheBoxesThatSigmaAsksFor) {
 }
 
 TEST(BoxFilterThreshold, MarksEveryWindowThatHoldsASample) {
-  const auto mask = flatPlane<u8>({40, 30}, 0);
+  auto mask = flatPlane<u8>({40, 30}, 0);
   mask.at(0, 1) = 255;
   mask.at(25, 15) = 1;
   for (const int radius : {2, 12}) {
@@ -147,7 +147,7 @@ TEST(BoxFilterThreshold, MarksEveryWindowThatHoldsASample) {
       const auto expected = drawPlane<u8>(mask.size(), [&](int x, int y) {
         return test::plainWindowSum(mask, x, y, radius, radius) ? fill.anySet : fill.noneSet;
       });
-      const auto plane = clonePlane(nullptr, mask);
+      auto plane = clonePlane(nullptr, mask);
       boxFilterThreshold(nullptr, plane, plane, fill, radius);
       EXPECT_TRUE(samePlanes(plane, expected));
     }

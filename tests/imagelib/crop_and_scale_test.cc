@@ -27,7 +27,7 @@ struct TightImage {
   }
 
   bool isBlack() const {
-    return std::ranges::all_of(planes, [](Plane<u8> plane) {
+    return std::ranges::all_of(planes, [](ConstPlane<u8> plane) {
       return bool(samePlanes(plane, test::flatPlane<u8>(plane.size(), 0)));
     });
   }
@@ -65,7 +65,7 @@ TEST(CropAndScale, TrimsToTheAspectAndResamplesEveryPlane) {
       ASSERT_EQ(cropAndScale(nullptr, src.record, dst.record, rect), kOk);
       ASSERT_EQ(rect, c.used);
 
-      const OwnedPlane<u8> luma(nullptr, c.size);
+      OwnedPlane<u8> luma(nullptr, c.size);
       ASSERT_EQ(ResizePlaneParallel(nullptr, src.planes[0], luma, rect), kOk);
       EXPECT_TRUE(samePlanes(dst.planes[0], luma));
       for (std::size_t i = 1; i < src.planes.size(); ++i) {

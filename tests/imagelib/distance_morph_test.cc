@@ -26,7 +26,7 @@ void expectTrueDistances(Size size, auto formula) {
   const auto toSet = slowDistances(mask, true), toZero = slowDistances(mask, false);
   for (int r : {1, 2, 3, 4, 7, 8, 16, 126, 128, 253}) {
     const auto expect = [&](const char* name, auto operation, auto isSet) {
-      const auto actual = drawPlane<u8>(size, formula);
+      auto actual = drawPlane<u8>(size, formula);
       operation(actual, r);
       const auto expected =
           drawPlane<u8>(size, [&](int x, int y) { return isSet(x, y) ? 255 : 0; });
@@ -53,13 +53,13 @@ TEST(DistanceMorph, FollowsTheTrueDistancesInEmptyFullSparseAndDenseMasks) {
 }
 
 TEST(DistanceMorph, WritesTheGivenValuesAndOnlyInsideTheView) {
-  const auto mask = planeFromRows<u8>({{0, 5, 0, 0, 99}, {0, 0, 0, 0, 99}});
+  auto mask = planeFromRows<u8>({{0, 5, 0, 0, 99}, {0, 0, 0, 0, 99}});
   distanceMorph(mask.crop({0, 0, 4, 2}), 1, 10, 20);
   EXPECT_TRUE(samePlanes(mask, planeFromRows<u8>({{20, 20, 20, 10, 99}, {10, 20, 10, 10, 99}})));
 }
 
 TEST(DistanceMorph, AThresholdOfZeroOnlyBinarisesButSuchARadiusDoesNothing) {
-  const auto mask = planeFromRows<u8>({{0, 5, 200}});
+  auto mask = planeFromRows<u8>({{0, 5, 200}});
   for (int radius : {-1, 0, 254}) {
     maskErode(mask, radius);
     maskDilate(mask, radius);

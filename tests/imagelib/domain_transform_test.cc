@@ -25,8 +25,8 @@ TEST(DomainTransform, GivesTheBytesOfTheSlowFormWithTheImageAsItsOwnGuide) {
   constexpr float kSigmaS = 12, kSigmaR = 800;
   for (const Size size : {Size{1, 1}, {1, 9}, {9, 1}, {21, 8}, {35, 19}}) {
     for (int iterations = 0; iterations <= 3; ++iterations) {
-      const auto image = randomPlane<float>(size, 0, 1000);
-      const auto guide = clonePlane(nullptr, image), expected = clonePlane(nullptr, image);
+      auto image = randomPlane<float>(size, 0, 1000);
+      auto guide = clonePlane(nullptr, image), expected = clonePlane(nullptr, image);
       for (int i = iterations - 1; i >= 0; --i) {
         const float sigma =
             kSigmaS * std::sqrt(3.0) * (1 << i) / std::sqrt((1 << 2 * iterations) - 1);
@@ -48,7 +48,7 @@ TEST(DomainTransform, GivesTheBytesOfTheSlowFormWithTheImageAsItsOwnGuide) {
 TEST(DomainTransform, SmoothsUpToAHugeStepButNotAcrossIt) {
   const Size size{40, 20};
   const auto guide = drawPlane<float>(size, [](int x, int) { return x < 20 ? 0 : 1000; });
-  const auto image =
+  auto image =
       drawPlane<float>(size, [&](int x, int y) { return guide.at(x, y) + ((x + y) % 2 ? 9 : -9); });
   domainTransformFilter(nullptr, guide, image, 2, 3, 1);
   EXPECT_TRUE(samePlanes(image, guide, 2));

@@ -26,8 +26,7 @@ TEST(EdgeDetector, MarksBothSidesOfAStepThatReachesTheThreshold) {
                {0, 255, 1, 2, true},   {70, 70, 4, 2, false},     {70, 73, 4, 2, true},
                {73, 70, 4, 2, false}};
   for (const auto& c : cases) {
-    const auto step =
-        drawPlane<u8>({8, 3}, [&](int x, int) { return x < c.column ? c.left : c.right; });
+    auto step = drawPlane<u8>({8, 3}, [&](int x, int) { return x < c.column ? c.left : c.right; });
     const auto expected = drawPlane<u8>(step.size(), [&](int x, int) {
       return c.found && (x == c.column - 1 || x == c.column) ? 255 : 0;
     });
@@ -46,7 +45,7 @@ OwnedPlane<u8> obviousRidges(Plane<u8> src) {
     const int gy = c(-1, -1) + 2 * c(0, -1) + c(1, -1) - c(-1, 1) - 2 * c(0, 1) - c(1, 1);
     return std::pair(int(gx / 4 + 0.5), int(gy / 4 + 0.5));
   };
-  const auto magnitude = drawPlane<u8>(src.size(), [&](int x, int y) {
+  auto magnitude = drawPlane<u8>(src.size(), [&](int x, int y) {
     const auto [gx, gy] = gradient(x, y);
     return std::sqrt(gx * gx + gy * gy) / 1.414 + 0.5;
   });
@@ -71,8 +70,8 @@ TEST(EdgeDetector, KeepsStrongRidgesAndWeakOnesWithinTwoSamplesOfThem) {
   } cases[] = {
       {{67, 45}, 0, 2, 2}, {{67, 45}, 0, 120, 20}, {{67, 45}, 1, 35, 9}, {{1, 9}, 0, 2, 2}};
   for (const auto& c : cases) {
-    const auto src = test::randomPlane<u8>(c.size, 0, 255);
-    const auto smooth = clonePlane(nullptr, src);
+    auto src = test::randomPlane<u8>(c.size, 0, 255);
+    auto smooth = clonePlane(nullptr, src);
     if (c.radius > 0) boxFilterU8(nullptr, smooth, smooth, c.radius);
     const auto ridges = obviousRidges(smooth);
     const auto expected = drawPlane<u8>(c.size, [&](int x, int y) {

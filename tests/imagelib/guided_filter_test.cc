@@ -61,7 +61,7 @@ GuidedCoefficients slowFits(Plane<Guide> guide, Plane<Sample> src,
 template <typename Guide, typename Sample>
 OwnedPlane<Sample> slowOutput(Plane<Guide> guide, const GuidedCoefficients& fits,
                               GuidedFilterParams<Sample> params) {
-  const auto sums = [&](Plane<float> plane) {
+  auto sums = [&](ConstPlane<float> plane) {
     return slowWindowSums<float>(guide.size(), params.radius, params.parts,
                                  [&](int x, int y) { return plane.at(x, y); });
   };
@@ -94,8 +94,8 @@ void expectMember(const char* name, const auto& filter, int guideTop, int low, i
   } cases[] = {{{4, 4}, 1, 4}, {{37, 13}, 5, 1}, {{34, 45}, 16, 2}, {{70, 41}, 9, 4}};
   for (const auto& [size, radius, parts] : cases) {
     SCOPED_TRACE(testing::Message() << name << ", radius " << radius);
-    const auto guide = randomPlane<Guide>(size, std::is_signed_v<Guide> ? -99 : 0, guideTop, 2, 5);
-    const auto src = randomPlane<Sample>(size, low, high);
+    auto guide = randomPlane<Guide>(size, std::is_signed_v<Guide> ? -99 : 0, guideTop, 2, 5);
+    auto src = randomPlane<Sample>(size, low, high);
     const GuidedFilterParams<Sample> params{.radius = radius, .eps = 8, .parts = parts};
     expectSlowFormsBytes<Sum>(filter, guide, src, params);
     if constexpr (std::is_same_v<Guide, Sample>) {
@@ -117,7 +117,7 @@ TEST(GuidedFilter, EveryMemberGivesTheBytesOfTheSlowFormInPlace) {
 TEST(GuidedFilter, RemovesNoiseButKeepsTheGuidesEdgeWithinTheBounds) {
   const Size size{40, 30};
   const auto guide = drawPlane<u8>(size, [](int x, int) { return x < 20 ? 10 : 200; });
-  const auto plane = drawPlane<u8>(
+  auto plane = drawPlane<u8>(
       size, [](int x, int y) { return (x < 20 ? 50 : 150) + ((x + y) % 2 ? 9 : -9); });
   guidedFilterU8(nullptr, guide, plane, plane, {.radius = 4, .eps = 1, .upper = 140});
   EXPECT_TRUE(
@@ -125,7 +125,7 @@ TEST(GuidedFilter, RemovesNoiseButKeepsTheGuidesEdgeWithinTheBounds) {
 }
 
 TEST(GuidedFilter, NotANumberBecomesTheLowerBound) {
-  const auto plane = flatPlane<u8>({8, 8}, 0);  // with no eps the slope is 0 / 0
+  auto plane = flatPlane<u8>({8, 8}, 0);  // with no eps the slope is 0 / 0
   guidedFilterU8(nullptr, plane, plane, plane, {.radius = 1, .eps = 0, .lower = 7});
   EXPECT_TRUE(samePlanes(plane, flatPlane<u8>({8, 8}, 7)));
 }
@@ -133,7 +133,7 @@ TEST(GuidedFilter, NotANumberBecomesTheLowerBound) {
 TEST(GuidedFilter, TheLargestSamplesNeitherOverflowNorWrap) {
   const Size size{33, 33};
   constexpr i32 kLargest = std::numeric_limits<i32>::max();
-  const auto plane = flatPlane<i32>(size, kLargest);
+  auto plane = flatPlane<i32>(size, kLargest);
   guidedFilterS32(nullptr, flatPlane<i16>(size, 32767).view(), plane, plane,
                   {.radius = 15, .eps = 4000});
   EXPECT_TRUE(samePlanes(plane, flatPlane<i32>(size, kLargest), 1000));
@@ -156,7 +156,7 @@ TEST(GuidedFilter, RefusesWindowsThatDoNotFit) {
   const std::pair<Size, int> cases[] = {{{9, 9}, 0}, {{9, 9}, -1}, {{9, 20}, 4},     {{20, 9}, 4},
                                         {{9, 1}, 1}, {{0, 0}, 1},  {{9, 9}, 1 << 30}};
   for (const auto& [size, radius] : cases) {
-    const auto src = randomPlane<u8>(size, 0, 255), dst = flatPlane<u8>(size, 5);
+    auto src = randomPlane<u8>(size, 0, 255), dst = flatPlane<u8>(size, 5);
     guidedFilterU8(nullptr, src, src, dst, {.radius = radius, .eps = 1});
     EXPECT_TRUE(samePlanes(dst, flatPlane<u8>(size, 5)));
   }

@@ -25,12 +25,12 @@ int obviousSharpened(int sample, int sum, int area, int amount) {
 
 void expectObviousResult(Size size, int radius, int amount) {
   test::Random random;
-  const auto plane = test::drawPlane<u8>(size, [&](int x, int y) {
+  auto plane = test::drawPlane<u8>(size, [&](int x, int y) {
     const int noise = 1 + y * y * 120 / (size.height * size.height);
     return std::clamp(x * 255 / size.width + random.between(-noise, noise), 0, 255);
   });
   const Window window{radius, radius};
-  const OwnedPlane<u8> expected(nullptr, size);
+  OwnedPlane<u8> expected(nullptr, size);
   mapWindowSums(nullptr, plane, expected, window, [&](int sum, u8 sample) {
     return obviousSharpened(sample, sum, window.size().area(), amount);
   });
@@ -56,8 +56,8 @@ TEST(UnsharpMask, RaisesDetailAndSparesNoise) {
   } cases[] = {{100, 101, 100, 101}, {100, 108, 100, 123}, {100, 108, 0, 108},
                {100, 92, 50, 84},    {20, 8, 100, 2},      {230, 246, 100, 252}};
   for (const auto& c : cases) {
-    const auto src = flatPlane<u8>({9, 9}, c.background);
-    const auto dst = flatPlane<u8>({9, 9}, 0);
+    auto src = flatPlane<u8>({9, 9}, c.background);
+    auto dst = flatPlane<u8>({9, 9}, 0);
     src.at(4, 4) = c.spot;
     sharpenUnsharpMask(nullptr, src, dst, 3, c.amount);
     EXPECT_EQ(dst.at(4, 4), c.sharpened);
@@ -68,7 +68,7 @@ TEST(UnsharpMask, RaisesDetailAndSparesNoise) {
 TEST(UnsharpMask, RefusesBadRadii) {
   const std::pair<Size, int> cases[] = {{{30, 30}, 9}, {{30, 7}, 3}, {{30, 30}, -1}};
   for (const auto& [size, radius] : cases) {
-    const auto dst = flatPlane<u8>(size, 5);
+    auto dst = flatPlane<u8>(size, 5);
     sharpenUnsharpMask(nullptr, flatPlane<u8>(size, 99).view(), dst, radius, 100);
     EXPECT_TRUE(samePlanes(dst, flatPlane<u8>(size, 5)));
   }

@@ -10,7 +10,7 @@ template <int kTaps, int kStep, int kChannels, typename T>
 void expectObviousForm(int low, int high, Borders borders) {
   const std::vector<int> taps = kTaps == 3 ? std::vector{1, 2, 1} : std::vector{1, 4, 6, 4, 1};
   for (const Size pixels : {Size{1, 1}, {2, 3}, {9, 8}, {513 * kStep + 1, 2}}) {
-    const auto src = test::randomPlane<T>({pixels.width * kChannels, pixels.height}, low, high);
+    auto src = test::randomPlane<T>({pixels.width * kChannels, pixels.height}, low, high);
     const Size size{ceilDiv(pixels.width, kStep) * kChannels, ceilDiv(pixels.height, kStep)};
     const auto expected = test::drawPlane<T>(size, [&](int i, int y) {
       int sum = 0;
@@ -22,7 +22,7 @@ void expectObviousForm(int low, int high, Borders borders) {
       }
       return std::floor(sum / (kTaps == 3 ? 16.0 : 256.0) + 0.5);
     });
-    const auto dst = test::flatPlane<T>(size, 0);
+    auto dst = test::flatPlane<T>(size, 0);
     binomialRows<kTaps, kStep, kChannels>(src, dst, {0, size.height}, borders);
     EXPECT_TRUE(test::samePlanes(dst, expected)) << kTaps << " taps, step " << kStep;
   }

@@ -16,7 +16,7 @@ TEST(PadPlane, FillsTheMarginByEachRule) {
   };
   const auto src = test::planeFromRows<u8>({{1, 2, 3}, {4, 5, 6}});
   for (const auto& c : cases) {
-    const auto padded = test::flatPlane<u8>({6, 3}, 0);
+    auto padded = test::flatPlane<u8>({6, 3}, 0);
     padPlane<u8>(src, padded, {2, 1}, c.border, 9);
     EXPECT_TRUE(test::samePlanes(padded, test::planeFromRows(c.padded)));
   }

@@ -8,7 +8,7 @@ namespace {
 OwnedPlane<u8> row(const std::vector<u8>& samples) { return planeFromRows<u8>({samples}); }
 
 TEST(MaskOps, ArithmeticSaturates) {
-  const auto mask = row({0, 100, 200, 255});
+  auto mask = row({0, 100, 200, 255});
   addMask(mask, row({1, 100, 100, 255}).view());
   EXPECT_TRUE(samePlanes(mask, row({1, 200, 255, 255})));
   subtractMask(mask, row({2, 199, 1, 0}).view());
@@ -20,7 +20,7 @@ TEST(MaskOps, ArithmeticSaturates) {
 }
 
 TEST(MaskOps, MergeChangesOnlyTheRim) {
-  const auto mask = row({0, 255, 255, 255});
+  auto mask = row({0, 255, 255, 255});
   mergeMask(mask, row({0, 1, 0, 0}).view(), row({9, 9, 0, 9}).view());
   EXPECT_TRUE(samePlanes(mask, row({0, 255, 255, 9})));
 }

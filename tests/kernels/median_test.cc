@@ -13,7 +13,7 @@ namespace {
 // The last size is cut into bands.
 TEST(MedianFilter3x3, MatchesSortingInPlaceOrNot) {
   for (const Size size : {Size{1, 1}, {1, 5}, {6, 1}, {2, 2}, {3, 3}, {37, 4}, {601, 401}}) {
-    const auto plane = test::randomPlane<u8>(size, 0, 255);
+    auto plane = test::randomPlane<u8>(size, 0, 255);
     const auto expected = test::drawPlane<u8>(size, [&](int x, int y) {
       if (x == 0 || y == 0 || x == size.width - 1 || y == size.height - 1) return plane.at(x, y);
       std::array<u8, 9> around;
@@ -21,7 +21,7 @@ TEST(MedianFilter3x3, MatchesSortingInPlaceOrNot) {
       std::ranges::sort(around);
       return around[4];
     });
-    const auto dst = test::flatPlane<u8>(size, 0, 7);
+    auto dst = test::flatPlane<u8>(size, 0, 7);
     test::TestMemory memory;
     medianFilter3x3(&memory, plane, dst);
     EXPECT_TRUE(test::samePlanes(dst, expected));

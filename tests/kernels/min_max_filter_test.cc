@@ -25,8 +25,8 @@ TEST(MinMaxFilter, GivesTheExtremumOfTheClippedWindow) {
                                         {{40, 7}, 12}, {{5, 4}, 9999}, {{401, 601}, 1}};
   for (const auto& [size, radius] : cases) {
     test::TestMemory memory;
-    const auto src = test::randomPlane<u8>(size, 0, 255);
-    const auto dst = test::flatPlane<u8>(size, 0, 5);
+    auto src = test::randomPlane<u8>(size, 0, 255);
+    auto dst = test::flatPlane<u8>(size, 0, 5);
     minFilterU8(&memory, src, dst, radius);
     EXPECT_TRUE(samePlanes(dst, obviousExtrema(src, radius, std::less())));
 
@@ -38,7 +38,7 @@ TEST(MinMaxFilter, GivesTheExtremumOfTheClippedWindow) {
 
 TEST(MinMaxFilter, WritesNothingWithoutARadiusOrAPlane) {
   const auto src = test::flatPlane<u8>({4, 4}, 9);
-  const auto dst = test::flatPlane<u8>({4, 4}, 5);
+  auto dst = test::flatPlane<u8>({4, 4}, 5);
   minFilterU8(nullptr, src, dst, 0);
   maxFilterU8(nullptr, src, dst, -1);
   maxFilterU8(nullptr, src.crop({0, 0, 0, 4}), dst.crop({0, 0, 0, 4}), 1);

@@ -31,15 +31,15 @@ void expectPlainResults(Size size, int limit) {
   const auto coarse = randomPlane<T>(size.halved(), -limit, limit, 2);
   const auto expanded = plainExpansion<T>(coarse, size);
 
-  const auto reduced = flatPlane<T>(size.halved(), 0);
+  auto reduced = flatPlane<T>(size.halved(), 0);
   pyramidReduce(fine, reduced);
   EXPECT_TRUE(samePlanes(reduced, plainReduction<T>(fine)));
 
-  const auto actual = flatPlane<T>(size, 0);
+  auto actual = flatPlane<T>(size, 0);
   pyramidExpand(coarse, actual);
   EXPECT_TRUE(samePlanes(actual, expanded));
 
-  const auto detail = flatPlane<T>(size, 0);
+  auto detail = flatPlane<T>(size, 0);
   pyramidSubtract(fine, expanded, detail);
   copyPlane(fine, actual);
   pyramidSubtractExpanded(coarse, actual);
@@ -69,7 +69,7 @@ TEST(Pyramid, ByteDetailAndCollapseClamp) {
         return std::clamp(fine.at(x, y) + sign * ((expanded.at(x, y) >> 4) - 128), 0, 255);
       });
     };
-    const auto actual = clonePlane(nullptr, fine);
+    auto actual = clonePlane(nullptr, fine);
     chromaDetailU8(coarse, actual);
     EXPECT_TRUE(samePlanes(actual, expected(-1)));
     copyPlane(fine, actual);

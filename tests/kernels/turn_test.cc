@@ -10,7 +10,7 @@ void expectClockwiseTurns(Size size) {
   const auto src = test::randomPlane<u8>({size.width * kChannels, size.height}, 0, 255);
   auto expected = clonePlane(nullptr, src);
   for (const int degrees : {0, 90, 180, 270}) {
-    const auto turned = test::flatPlane<u8>(expected.size(), 0);
+    auto turned = test::flatPlane<u8>(expected.size(), 0);
     turnPlane<kChannels, u8>(src, turned, degrees);
     EXPECT_TRUE(test::samePlanes(turned, expected)) << degrees;
     expected = test::drawPlane<u8>(

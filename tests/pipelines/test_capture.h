@@ -25,7 +25,7 @@ struct TestCapture {
 
  private:
   ImageRecord makeImage(Size size, PixelFormat format) {
-    const Image& image = images.emplace_back(*wicken::imageCreate(nullptr, size, format));
+    Image& image = images.emplace_back(*wicken::imageCreate(nullptr, size, format));
     std::ranges::fill(image.pixels, 128);
     return image.record;
   }

@@ -11,7 +11,7 @@ inline constexpr Size kAwkwardSizes[] = {{1, 1}, {2, 1},   {1, 6},   {2, 2},    
 
 // [1 2 1] inside, two equal taps at an edge; the mean is multiplied by `scale` and rounded.
 template <typename Coarse, typename Fine>
-OwnedPlane<Coarse> plainReduction(Plane<Fine> fine, int scale = 1) {
+OwnedPlane<Coarse> plainReduction(const Plane<Fine>& fine, int scale = 1) {
   const auto tap = [](int centre, int at, int count) {
     return at < 0 || at >= count ? 0 : at == centre && at > 0 && at < count - 1 ? 2 : 1;
   };

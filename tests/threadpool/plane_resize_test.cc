@@ -69,7 +69,7 @@ TEST(ResizePlane, BicubicMatchesTheObviousForm) {
   for (const auto& c : cases) {
     test::TestMemory memory;
     const auto src = test::randomPlane<u8>(c.from, 0, 255);
-    const auto dst = test::flatPlane<u8>(c.to, 0, 5);
+    auto dst = test::flatPlane<u8>(c.to, 0, 5);
     ASSERT_EQ(ResizePlaneParallel(&memory, src, dst, c.crop), kOk);
     EXPECT_TRUE(samePlanes(dst, obviousBicubic(src, c.crop, c.to)));
   }
@@ -78,7 +78,7 @@ TEST(ResizePlane, BicubicMatchesTheObviousForm) {
 TEST(ResizePlane, DoublingMatchesTheObviousForm) {
   for (const Size size : {Size{5, 5}, Size{70, 9}, Size{33, 61}}) {
     const auto src = test::randomPlane<u8>(size, 0, 255);
-    const auto dst = test::flatPlane<u8>({2 * size.width, 2 * size.height}, 0);
+    auto dst = test::flatPlane<u8>({2 * size.width, 2 * size.height}, 0);
     ASSERT_EQ(ResizePlaneParallel(nullptr, src, dst, {0, 0, size.width, 0}), kOk);
     EXPECT_TRUE(samePlanes(dst, doubledAndTransposed(doubledAndTransposed(src).view())));
   }
@@ -87,7 +87,7 @@ TEST(ResizePlane, DoublingMatchesTheObviousForm) {
 TEST(ResizePlane, EqualSizesAreCopiedHoweverSmall) {
   const auto src = test::randomPlane<u8>({4, 6}, 0, 255);
   for (const Rect& crop : {Rect{0, 0, 4, 6}, Rect{1, 2, 4, 4}}) {
-    const auto dst = test::flatPlane<u8>(crop.size(), 0, 9);
+    auto dst = test::flatPlane<u8>(crop.size(), 0, 9);
     ASSERT_EQ(ResizePlaneParallel(nullptr, src, dst, crop), kOk);
     EXPECT_TRUE(samePlanes(dst, src.crop(crop)));
   }
@@ -104,7 +104,7 @@ TEST(ResizePlane, RefusesTinySizesAndCropsOutsideTheSource) {
       {{9, 9}, {0, 2, 9, 10}, {7, 7}}, {{9, 9}, {8, 8, 1, 1}, {8, 8}},
   };
   for (const auto& c : cases) {
-    const auto dst = test::flatPlane<u8>(c.to, 0);
+    auto dst = test::flatPlane<u8>(c.to, 0);
     EXPECT_EQ(ResizePlaneParallel(nullptr, test::flatPlane<u8>(c.from, 9).view(), dst, c.crop),
               kInvalidArgument);
     EXPECT_TRUE(samePlanes(dst, test::flatPlane<u8>(c.to, 0)));
@@ -114,7 +114,7 @@ TEST(ResizePlane, RefusesTinySizesAndCropsOutsideTheSource) {
 TEST(ResizePlane, SucceedsWhenNoThreadCanBeStarted) {
   const test::NoThreads noThreads;
   const auto src = test::randomPlane<u8>({20, 20}, 0, 255);
-  const auto dst = test::flatPlane<u8>({23, 31}, 0);
+  auto dst = test::flatPlane<u8>({23, 31}, 0);
   ASSERT_EQ(ResizePlaneParallel(nullptr, src, dst), kOk);
   EXPECT_TRUE(samePlanes(dst, obviousBicubic(src, Rect::of(src.size()), dst.size())));
 }

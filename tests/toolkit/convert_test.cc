@@ -41,7 +41,7 @@ const std::set<std::string> kRefuseOddHeights = {"Nv12ToYuyv",  "Nv21ToYuyv",  "
                                                  "Yuv24ToNv21", "Nv21ToYuv24", "YuyvToI420"};
 
 // The byte of R, G, B or Y, U, V of a pixel; null where a packed row of odd width lacks it.
-u8* byteOf(const TestImage& image, int channel, int x, int y) {
+auto* byteOf(auto& image, int channel, int x, int y) {
   static const std::map<PixelFormat, std::string> kOrders = {
       {kBgr24, "210"}, {kRgb24, "012"}, {kBgra32, "2103"}, {kRgba32, "0123"}, {kArgb32, "3012"},
       {kYuv24, "012"}, {kYuyv, "0102"}, {kYvyu, "0201"},   {kUyvy, "1020"},   {kVyuy, "2010"}};
@@ -91,7 +91,7 @@ Pixel plainYuv(const std::string& name, Pixel p, bool inBlock) {
 }
 
 // Backwards, so that the top left pixel of those that share their chroma has the last word.
-void convertPlainly(const std::string& name, const TestImage& src, const TestImage& dst, u8 alpha) {
+void convertPlainly(const std::string& name, const TestImage& src, TestImage& dst, u8 alpha) {
   const PixelFormat from = src.record.u32Format, to = dst.record.u32Format;
   const auto [width, height] = sizeOf(dst.record);
   const bool blocks = (isSemiPlanar420(from) && (isRgb(to) || to == kI420)) || from == kI420 ||
@@ -128,7 +128,7 @@ TEST(Converters, AgreeWithThePlainFormAndWithTheEngine) {
       SCOPED_TRACE(name + " at width " + std::to_string(size.width));
       const u8 alpha = converter->to == kArgb32 ? kOpaque : 9;
       const TestImage src(converter->from, size, 5);
-      const TestImage expected(converter->to, size), dst(converter->to, size),
+      TestImage expected(converter->to, size), dst(converter->to, size),
           banded(converter->to, size);
       const bool refused = size.height % 2 != 0 && kRefuseOddHeights.contains(name);
       if (!refused) convertPlainly(name, src, expected, alpha);
@@ -217,7 +217,7 @@ TEST(Nv41, AveragesAndInterpolatesBothChannels) {
     };
     const auto luma = test::randomPlane<u8>({8, 8}, 0, 255, 1, 0),
                copy = test::flatPlane<u8>({8, 8}, 0, 0);
-    const auto pairs = pairsOf(c.enlarges ? coarse : fine), other = pairsOf(fine);
+    auto pairs = pairsOf(c.enlarges ? coarse : fine), other = pairsOf(fine);
     const Plane<u8> result = c.inPlace ? pairs : other;
     const ImageRecord src{c.enlarges ? kNv41 : kNv21, 8, 8, {luma.data, pairs.data}, {8, 8}};
     const ImageRecord dst{c.enlarges ? kNv21 : kNv41, 8, 8, {copy.data, result.data}, {8, 8}};

@@ -16,7 +16,7 @@ using Rows = std::vector<std::vector<u8>>;
 
 TEST(Filters3x3, GiveTheirExactValues) {
   using Filter = std::function<ImgStatus(ConstPlane<u8>, Plane<u8>)>;
-  const auto work = flatPlane<u8>({4, 3}, 0);
+  auto work = flatPlane<u8>({4, 3}, 0);
   const auto inPlace = [&](auto filter) -> Filter {
     return [&, filter](ConstPlane<u8> src, Plane<u8> dst) {
       copyPlane(src, dst);
@@ -31,9 +31,9 @@ TEST(Filters3x3, GiveTheirExactValues) {
       {ImgSobel3x3, {{10, 20, 30, 40}, {50, 160, 240, 70}, {0, 80, 100, 255}}},
       {ImgMean3x3, {{10, 20, 30, 40}, {50, 60, 93, 70}, {0, 80, 100, 255}}},
   };
-  const auto src = planeFromRows<u8>({{10, 20, 30, 40}, {50, 200, 60, 70}, {0, 80, 100, 255}});
+  auto src = planeFromRows<u8>({{10, 20, 30, 40}, {50, 200, 60, 70}, {0, 80, 100, 255}});
   for (const auto& [filter, expected] : cases) {
-    const auto dst = flatPlane<u8>(src.size(), 0);
+    auto dst = flatPlane<u8>(src.size(), 0);
     EXPECT_EQ(filter(src.rows({0, 1}), dst.rows({0, 1})), ImgErrUnsupported);
     ASSERT_EQ(filter(src, dst), ImgOk);
     EXPECT_TRUE(samePlanes(dst, planeFromRows(expected)));
@@ -50,7 +50,7 @@ OwnedPlane<u8> plainBoxMean(ConstPlane<u8> src, int radius, int bits, i64 half) 
 
 TEST(BoxMeans, AgreeWithThePlainFormAlsoWhereTheWindowLeavesThePlane) {
   for (const auto& [size, side] : {std::pair{Size{4, 4}, 3}, {{6, 40}, 9}, {{30, 4}, 21}}) {
-    const auto src = randomPlane<u8>(size, 0, 255), dst = flatPlane<u8>(size, 0);
+    auto src = randomPlane<u8>(size, 0, 255), dst = flatPlane<u8>(size, 0);
     const auto truncated = plainBoxMean(src, std::min(side, size.width - 1) / 2, 23, 0);
     std::vector<u8> scratch(boxMeanScratchBytes(side, size.width));
     ASSERT_EQ(ImgBoxMean(src, dst, scratch, side), ImgOk);
@@ -61,14 +61,14 @@ TEST(BoxMeans, AgreeWithThePlainFormAlsoWhereTheWindowLeavesThePlane) {
       return drawPlane<u8>({2 * luma.width, luma.height},
                            [&](int x, int y) { return x % 2 ? x : luma.at(x / 2, y); });
     };
-    const auto yuyv = yuyvOf(src);
+    auto yuyv = yuyvOf(src);
     ASSERT_EQ(ImgBoxMeanYuyvLuma(yuyv, scratch, side), ImgOk);
     EXPECT_TRUE(samePlanes(yuyv, yuyvOf(truncated)));
 
     ASSERT_EQ(ImgBoxMeanThreaded(src, dst, side / 2), ImgOk);
     EXPECT_TRUE(samePlanes(dst, plainBoxMean(src, side / 2, 22, 1 << 21)));
   }
-  const auto wide = flatPlane<u8>({300, 4}, 0);
+  auto wide = flatPlane<u8>({300, 4}, 0);
   std::vector<u8> scratch(boxMeanScratchBytes(259, 300));
   EXPECT_EQ(ImgBoxMean(wide, wide, scratch, 259), ImgErrUnsupported);
 
@@ -80,7 +80,7 @@ TEST(BoxMeans, AgreeWithThePlainFormAlsoWhereTheWindowLeavesThePlane) {
 }
 
 TEST(ImgBoxMeanThreaded, KeepsAFlatPlaneUnderEveryWindowItTakes) {
-  const auto flat = flatPlane<u8>({2052, 2}, 255), dst = flatPlane<u8>(flat.size(), 0);
+  auto flat = flatPlane<u8>({2052, 2}, 255), dst = flatPlane<u8>(flat.size(), 0);
   for (const int radius : {49, 400, 2051}) {
     ASSERT_EQ(ImgBoxMeanThreaded(flat, dst, radius), ImgOk);
     EXPECT_TRUE(samePlanes(dst, flat)) << radius;
@@ -89,21 +89,21 @@ TEST(ImgBoxMeanThreaded, KeepsAFlatPlaneUnderEveryWindowItTakes) {
 }
 
 TEST(ImgBoxMeanYuyvPow2, KeepsUAndVInTheirBytes) {
-  const auto image = drawPlane<u8>({8, 4}, [](int x, int y) {
+  auto image = drawPlane<u8>({8, 4}, [](int x, int y) {
     return std::array{0, 100, 0, 200}[x % 4] + x / 2 + 4 * y;
   });
-  const auto expected = clonePlane(nullptr, image);
+  auto expected = clonePlane(nullptr, image);
   copyPlane(planeFromRows<u8>({{3, 203, 4, 102}, {7, 207, 8, 106}}).view(),
             expected.crop({2, 1, 6, 3}));
-  const OwnedPlane<u32> y(nullptr, {5, 5}), u(nullptr, {3, 5}), v(nullptr, {3, 5});
+  OwnedPlane<u32> y(nullptr, {5, 5}), u(nullptr, {3, 5}), v(nullptr, {3, 5});
   EXPECT_EQ(ImgBoxMeanYuyvPow2({}, y, u, v, 0), ImgErrUnsupported);
   ASSERT_EQ(ImgBoxMeanYuyvPow2(image, y, u, v, 1), ImgOk);
   EXPECT_TRUE(samePlanes(image, expected));
 }
 
 TEST(ImgGaussian7x7F32, SpreadsAnImpulseAndCopiesCorners) {
-  const auto plane = drawPlane<float>({9, 9}, [](int x, int y) { return x == 4 && y == 4; });
-  const auto work = flatPlane<float>({9, 9}, 0);
+  auto plane = drawPlane<float>({9, 9}, [](int x, int y) { return x == 4 && y == 4; });
+  auto work = flatPlane<float>({9, 9}, 0);
   ASSERT_EQ(ImgGaussian7x7F32(plane, plane, work), ImgOk);
   EXPECT_NEAR(plane.at(3, 4), 0.342600 * 0.237300, 1e-6);
   EXPECT_EQ(plane.at(2, 4), 0);
@@ -117,7 +117,7 @@ TEST(ImgPyramidDown, MirrorsTheTopRepeatsTheRestAndSkipsAnEvenEnd) {
   const auto src = drawPlane<u8>({6, 6}, [](int x, int y) {
     return x == 5 || y == 5 ? 255 : 16 * (y == 1) + 160 * (x == 1) + 32 * (y == 4);
   });
-  const auto dst = flatPlane<u8>({3, 3}, 0);
+  auto dst = flatPlane<u8>({3, 3}, 0);
   std::array<u8, 15> work;
   ASSERT_EQ(ImgPyramidDown(work, src, dst), ImgOk);
   EXPECT_TRUE(samePlanes(dst, planeFromRows<u8>({{48, 48, 8}, {46, 46, 6}, {62, 62, 22}})));
@@ -133,7 +133,7 @@ TEST(AffineWarps, FollowTheInverseMatrix) {
       {{NAN, 0, 0, 0, 1, 0}, [&](int, int) { return src.at(0, 0); }},
       {{1e-15f, 0, 0, 0, 1e-15f, 0}, [&](int x, int y) { return x + y ? 0 : src.at(0, 0); }},
   };
-  const auto dst = flatPlane<u8>({6, 6}, 9);
+  auto dst = flatPlane<u8>({6, 6}, 9);
   for (const auto& [matrix, expected] : cases) {
     ASSERT_EQ(ImgWarpAffineU8(src, dst, matrix), ImgOk);
     EXPECT_TRUE(samePlanes(dst, drawPlane<u8>({6, 6}, expected)));
@@ -143,7 +143,7 @@ TEST(AffineWarps, FollowTheInverseMatrix) {
 
 TEST(AffineWarps, MoveWholePixelsAndTheirChroma) {
   const AffineMatrix twoRight{1, 0, 2, 0, 1, 0};
-  const auto src = randomPlane<u8>({24, 6}, 1, 255), dst = flatPlane<u8>({24, 6}, 9);
+  auto src = randomPlane<u8>({24, 6}, 1, 255), dst = flatPlane<u8>({24, 6}, 9);
   const auto expectMoved = [&](Rect area, int bytes) {
     EXPECT_TRUE(samePlanes(dst.crop(area), drawPlane<u8>(area.size(), [&](int x, int y) {
                              return x < bytes ? 0 : src.crop(area).at(x - bytes, y);
@@ -175,7 +175,7 @@ TEST(Hsl, EveryEntryGivesTheKnownColours) {
   EXPECT_EQ(hsl, expected);
   EXPECT_EQ(planar, expected);
 
-  const auto dst = flatPlane<u8>({12, 4}, 0);
+  auto dst = flatPlane<u8>({12, 4}, 0);
   const auto last = [&](ImgStatus status) {
     return std::array<int, 3>{status, dst.at(9, 3), dst.at(11, 3)};
   };
@@ -219,7 +219,7 @@ TEST(ImgApplyMaskedCurve, MovesLumaAndOneChromaByteUnderTheMask) {
 
 TEST(Integrals, SumThePlaneOrItsClippedRectangle) {
   const auto src = planeFromRows<u8>({{1, 2}, {3, 4}});
-  const auto integral = flatPlane<u32>({3, 3}, 9);
+  auto integral = flatPlane<u32>({3, 3}, 9);
   ASSERT_EQ(ImgIntegral(src, integral), ImgOk);
   EXPECT_TRUE(samePlanes(integral, planeFromRows<u32>({{0, 0, 0}, {0, 1, 3}, {0, 4, 10}})));
   ASSERT_EQ(ImgIntegralRect(src, integral, Rect{1, -5, 9, 9}), ImgOk);
@@ -229,7 +229,7 @@ TEST(Integrals, SumThePlaneOrItsClippedRectangle) {
 TEST(Differences, GiveTheirExactValues) {
   const auto a = planeFromRows<u8>({{10, 20}, {30, 40}}),
              b = planeFromRows<u8>({{13, 10}, {0, 255}});
-  const auto c = flatPlane<u8>({2, 2}, 25), dst = flatPlane<u8>({2, 2}, 9);
+  auto c = flatPlane<u8>({2, 2}, 25), dst = flatPlane<u8>({2, 2}, 9);
   ASSERT_EQ(ImgAbsDiff(a, b, dst), ImgOk);
   EXPECT_TRUE(samePlanes(dst, planeFromRows<u8>({{3, 10}, {30, 215}})));
   ASSERT_EQ(ImgMinAbsDiff3Rect(a, b, c, dst, Rect{-1, 0, 1, 7}), ImgOk);
@@ -244,8 +244,7 @@ TEST(Differences, GiveTheirExactValues) {
   EXPECT_EQ((std::array{sums.eg0, sums.eg1, system.g00, system.g01, system.g11}),
             (std::array{1280u, u32(-1920), 4u, u32(-6), 9u}));
 
-  const auto ramp = drawPlane<u8>({16, 1}, [](int x, int) { return x; }),
-             even = flatPlane<u8>({8, 1}, 0);
+  auto ramp = drawPlane<u8>({16, 1}, [](int x, int) { return x; }), even = flatPlane<u8>({8, 1}, 0);
   ASSERT_EQ(ImgExtractEvenBytes(ramp, even), ImgOk);
   EXPECT_EQ(even.at(7, 0), 14);
   EXPECT_EQ(ImgExtractEvenBytes(ramp, even.crop({0, 0, 7, 1})), ImgErrUnsupported);

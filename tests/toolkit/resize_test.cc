@@ -41,7 +41,7 @@ TEST(PlaneResizers, GiveTheirExactValuesInExactlyTheirScratch) {
   };
   for (const auto& c : cases) {
     const auto src = planeFromRows(c.src), expected = planeFromRows(c.expected);
-    const auto dst = flatPlane<u8>(expected.size(), 0);
+    auto dst = flatPlane<u8>(expected.size(), 0);
     OddScratch scratch(c.scratch);
     EXPECT_EQ(c.resize({}, src, dst), ImgErrNull);
     EXPECT_EQ(c.resize(scratch.tooShort(), src, dst), ImgErrUnsupported);
@@ -53,7 +53,7 @@ TEST(PlaneResizers, GiveTheirExactValuesInExactlyTheirScratch) {
 
 TEST(ImgResizePlane, BlendsOnlyNeighboursAndRefusesAnEmptySource) {
   const auto src = drawPlane<u8>({33, 1}, [](int x, int) { return x == 16 ? 200 : 0; });
-  const auto dst = flatPlane<u8>({13, 1}, 0);
+  auto dst = flatPlane<u8>({13, 1}, 0);
   OddScratch scratch(130);
   ASSERT_EQ(ImgResizePlane(scratch.all(), src, dst), ImgOk);
   EXPECT_GE(dst.at(6, 0), 199);
@@ -61,7 +61,7 @@ TEST(ImgResizePlane, BlendsOnlyNeighboursAndRefusesAnEmptySource) {
 }
 
 TEST(ImgResizeRgba32, CropsAndNeedsThreePixels) {
-  const auto src = randomPlane<u8>({4 * 7, 8}, 0, 255), dst = flatPlane<u8>({4 * 3, 3}, 0);
+  auto src = randomPlane<u8>({4 * 7, 8}, 0, 255), dst = flatPlane<u8>({4 * 3, 3}, 0);
   OddScratch scratch(60);
   ASSERT_EQ(ImgResizeRgba32Crop(scratch.all(), src, dst, {1, 2, 7, 8}), ImgOk);
   EXPECT_TRUE(samePlanes(dst, drawPlane<u8>(dst.size(), [&](int x, int y) {
@@ -83,17 +83,18 @@ u8 chromaAt(const TestImage& image, int channel, int x, int y) {
 
 TEST(YuvResizers, HalvingPicksTheChromaOfEveryOtherPixel) {
   using In = const TestImage&;
+  using Out = TestImage&;
   enum Luma { kMean, kFirst, kLast };
   const auto records = [](auto resize) {
-    return [resize](Scratch s, In a, In b) { return resize(s, &a.record, &b.record); };
+    return [resize](Scratch s, In a, Out b) { return resize(s, &a.record, &b.record); };
   };
   const auto fromPairs = [](auto resize) {
-    return [resize](Scratch s, In a, In b) {
+    return [resize](Scratch s, In a, Out b) {
       return resize(s, a.planes[0], a.planes[1], b.planes[0], b.planes[1], b.planes[2]);
     };
   };
   const auto fromYuyv = [](auto resize) {
-    return [resize](Scratch s, In a, In b) {
+    return [resize](Scratch s, In a, Out b) {
       return resize(s, a.planes[0], b.planes[0], b.planes[1], b.planes[2]);
     };
   };
@@ -101,7 +102,7 @@ TEST(YuvResizers, HalvingPicksTheChromaOfEveryOtherPixel) {
     PixelFormat from, to;
     int scratchPerColumn;
     Luma luma;
-    std::function<ImgStatus(Scratch, In, In)> resize;
+    std::function<ImgStatus(Scratch, In, Out)> resize;
   } cases[] = {
       {kNv21, kNv21, 12, kMean, records(ImgResizeNv21)},
       {kNv21, kNv21, 12, kLast, records(ImgResizeNv21Nearest)},
@@ -112,11 +113,11 @@ TEST(YuvResizers, HalvingPicksTheChromaOfEveryOtherPixel) {
       {kYuyv, kI422H, 9, kFirst, fromYuyv(ImgResizeYuyvToI422)},
       {kYuyv, kI420, 9, kFirst, fromYuyv(ImgResizeYuyvToI420)},
       {kNv21, kYuyv, 9, kFirst,
-       [](Scratch s, In a, In b) { return ImgResizeNv21ToYuyv(&a.record, &b.record, s); }},
+       [](Scratch s, In a, Out b) { return ImgResizeNv21ToYuyv(&a.record, &b.record, s); }},
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(&c - cases);
-    const TestImage src(c.from, {12, 8}), dst(c.to, {6, 4}, 7);
+    TestImage src(c.from, {12, 8}), dst(c.to, {6, 4}, 7);
     OddScratch scratch(6 * c.scratchPerColumn);
     EXPECT_EQ(c.resize(scratch.tooShort(), src, dst), ImgErrUnsupported);
     ASSERT_EQ(c.resize(scratch.all(), src, dst), ImgOk);
@@ -136,9 +137,8 @@ TEST(YuvResizers, HalvingPicksTheChromaOfEveryOtherPixel) {
       }
     }
     OddScratch larger(12 * 13);  // odd sizes stay inside their planes
-    EXPECT_EQ(c.resize(larger.all(), dst.record.u32Format == c.from ? dst : src,
-                       TestImage(c.to, {13, 9})),
-              ImgOk);
+    TestImage odd(c.to, {13, 9});
+    EXPECT_EQ(c.resize(larger.all(), dst.record.u32Format == c.from ? dst : src, odd), ImgOk);
   }
 }
 
@@ -177,7 +177,7 @@ TEST(ImgResizePlaneQ16, FindsTheChromaBelowTheLumaIfThereIsAny) {
     SCOPED_TRACE(name);
     const auto expected = planeFromRows(rows);
     for (const auto resize : {ImgResizePlaneQ16, ImgResizePlaneQ8}) {
-      const auto dst = flatPlane<u8>(expected.size(), 7);
+      auto dst = flatPlane<u8>(expected.size(), 7);
       OddScratch scratch(36);
       ASSERT_EQ(resize(scratch.all(), src.crop(Rect::of(from)), dst.crop(Rect::of(to))), ImgOk);
       EXPECT_TRUE(samePlanes(dst, expected));
@@ -195,8 +195,7 @@ TEST(ImgResizeYuyvRowBlend, WeighsTheFirstRowAndPicksChroma) {
 
 TEST(ImgYuyvDecimate, EndsOnAnEvenColumnInsideThePicture) {
   const auto src = drawPlane<u8>({32, 4}, [](int x, int y) { return 50 * y + x; });
-  const auto y = flatPlane<u8>({4, 2}, 0), u = flatPlane<u8>({4, 2}, 0),
-             v = flatPlane<u8>({4, 2}, 0);
+  auto y = flatPlane<u8>({4, 2}, 0), u = flatPlane<u8>({4, 2}, 0), v = flatPlane<u8>({4, 2}, 0);
   ASSERT_EQ(ImgYuyvDecimate(src, y, u, v, Rect{1, 1, 99, 99}), ImgOk);
   EXPECT_TRUE(samePlanes(y, planeFromRows<u8>({{0, 0, 0, 0}, {100, 108, 116, 0}})));
   EXPECT_EQ(u.at(1, 1), 109);
@@ -206,7 +205,7 @@ TEST(ImgYuyvDecimate, EndsOnAnEvenColumnInsideThePicture) {
 TEST(ImgResizePlaneBicubic, GivesTheBytesOfThePoolsBicubic) {
   const auto src = randomPlane<u8>({23, 17}, 0, 255);
   for (const Size size : {Size{5, 5}, {23, 17}, {50, 41}}) {
-    const auto dst = flatPlane<u8>(size, 0), expected = flatPlane<u8>(size, 0);
+    auto dst = flatPlane<u8>(size, 0), expected = flatPlane<u8>(size, 0);
     ASSERT_EQ(ResizePlaneNoCrop(nullptr, src, expected), kOk);
     OddScratch scratch(32 * size.width);
     ASSERT_EQ(ImgResizePlaneBicubic(size == src.size() ? Scratch{} : scratch.all(), src, dst),

@@ -18,7 +18,7 @@ TEST(ImgRotatePlane, TurnsByQuartersAndOtherwiseWritesNothing) {
   };
   const auto src = planeFromRows<u8>({{1, 2, 3}, {4, 5, 6}});
   for (const auto& c : cases) {
-    const auto expected = planeFromRows(c.expected), dst = flatPlane<u8>(expected.size(), 0);
+    auto expected = planeFromRows(c.expected), dst = flatPlane<u8>(expected.size(), 0);
     ImgRotatePlane(c.angle, src, dst);
     EXPECT_TRUE(samePlanes(dst, expected)) << c.angle;
   }

@@ -26,7 +26,7 @@ struct TestImage {
     std::vector<u8> all;
     for (const auto& plane : planes) {
       if (!plane.empty())
-        all.insert(all.end(), plane.data, plane.row(plane.height - 1) + plane.width);
+        all.insert(all.end(), plane.row(0), plane.row(plane.height - 1) + plane.width);
     }
     return all;
   }

@@ -28,11 +28,15 @@ class Buffer {
   }
   ~Buffer() { wicken::poolFree(memory_, data_); }
 
-  T* data() const { return data_; }
   std::size_t size() const { return size_; }
-  T& operator[](std::size_t index) const { return data_[index]; }
-  T* begin() const { return data_; }
-  T* end() const { return data_ + size_; }
+  T* data() { return data_; }
+  const T* data() const { return data_; }
+  T* begin() { return data_; }
+  const T* begin() const { return data_; }
+  T* end() { return data_ + size_; }
+  const T* end() const { return data_ + size_; }
+  T& operator[](std::size_t index) { return data_[index]; }
+  const T& operator[](std::size_t index) const { return data_[index]; }
 
  private:
   void swap(Buffer& other) noexcept {

@@ -144,7 +144,7 @@ class BandDenoiser {
   // Keeps the rows out of each other's cache sets when the width is a power of two.
   static constexpr int kSumPadding = 16;
 
-  float* sumRow(int y) const { return sums_.row(y % kDctSize); }
+  float* sumRow(int y) { return sums_.row(y % kDctSize); }
 
   void addTile(int top, Range columns) {
     const std::span<const int> lefts = across_.originsTouching(columns);
@@ -180,8 +180,8 @@ class BandDenoiser {
   const DctBlock& noise_;
   const BlockAxis across_;
   const BlockAxis down_;
-  const Buffer<Tile> tile_;
-  const OwnedPlane<float> sums_;  // a ring: the rows of the current strip
+  Buffer<Tile> tile_;
+  OwnedPlane<float> sums_;  // a ring: the rows of the current strip
 };
 
 }  // namespace

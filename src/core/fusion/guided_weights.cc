@@ -38,11 +38,11 @@ WindowLines fitWindows(MemoryManager* memory, ConstPlane<u8> luma, ConstPlane<u8
                        Window window, float eps) {
   const Size size = luma.size();
   WindowLines lines{{memory, size}, {memory, size}};
-  const Buffer<u16> products(memory, size.width);
+  Buffer<u16> products(memory, size.width);
   WindowSums<u8, i32> lumaSums(memory, luma, window), maskSums(memory, mask, window);
   WindowSums<u16, i32> squareSums(memory, size, productRows(luma, luma, products.data()), window);
   WindowSums<u16, i32> crossSums(memory, size, productRows(luma, mask, products.data()), window);
-  const OwnedPlane<float> scratch(memory, {size.width, 4});
+  OwnedPlane<float> scratch(memory, {size.width, 4});
   float* const lumaMeans = scratch.row(0);
   float* const maskMeans = scratch.row(1);
   float* const squareMeans = scratch.row(2);

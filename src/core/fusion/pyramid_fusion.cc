@@ -64,8 +64,8 @@ OwnedPlane<T> fuseLevel(MemoryManager* memory, const Pyramids<T>& inputs,
   OwnedPlane<T> fused(memory, fine[0].size());
   parallelFor({0, fused.height}, partsFor(fused.size()), [&, width = fused.width](Range rows) {
     MeanRow<T> mean(memory, width);
-    const Buffer<T> base(memory, width);
-    const Buffer<T> rebuilt(memory, width);
+    Buffer<T> base(memory, width);
+    Buffer<T> rebuilt(memory, width);
     for (int y = rows.begin; y < rows.end; ++y) {
       pyramidExpandRow(coarseRowsOf<T>(y, fusedAbove), base.data(), width);
       // Input 0 comes last, to be at hand where nothing has weight.

@@ -33,7 +33,7 @@ class Cell {
   Cell(MemoryManager* memory, ConstPlane<i8> gx, ConstPlane<i8> gy, const Rect& area)
       : area_(area), responses_(memory, area.size()) {
     const int width = area.width();
-    const OwnedPlane<i32> columns(memory, {width + 2, 3});
+    OwnedPlane<i32> columns(memory, {width + 2, 3});
     i32* const xx = columns.row(0);
     i32* const xy = columns.row(1);
     i32* const yy = columns.row(2);

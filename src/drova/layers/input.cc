@@ -82,7 +82,7 @@ Result convertPixels(const CallerImage& image, u32 code, const PST_DROVAIMG& out
   const Plane pixels(static_cast<const u8*>(image.data), width * channels, height,
                      width * channels);
   if (image.shape.size() == out.size()) return dvConvertInputPixels(pixels, code, out);
-  const OwnedPlane<u8> resized(nullptr, {out.iImgWth * std::max(channels, 0), out.iImgHgt});
+  OwnedPlane<u8> resized(nullptr, {out.iImgWth * std::max(channels, 0), out.iImgHgt});
   if (const Result failure = dvResizeImgU8(pixels, channels, resized)) return failure;
   return dvConvertInputPixels(resized, code, out);
 }

@@ -78,7 +78,7 @@ void NnResizeU8(ConstPlane<u8> src, Plane<u8> dst, int channels) {
 }
 
 Result resizePlane(MemoryManager* memory, ConstPlane<u8> src, Plane<u8> dst) {
-  const Buffer<u8> scratch(memory, toolkit::halfPixelScratchBytes(dst.width));
+  Buffer<u8> scratch(memory, toolkit::halfPixelScratchBytes(dst.width));
   return toolkit::ImgResizePlane(scratch, src, dst);
 }
 
@@ -92,7 +92,7 @@ void NnChannelSoftmax(nn::Tensor<float> planes) {
 int NnRemoveSmallComponents(MemoryManager* memory, Plane<u8> mask) {
   constexpr u8 kBackground = 10;
   constexpr double kLeastShare = 0.02;
-  const OwnedPlane<u8> unvisited = mappedPlane<u8>(
+  OwnedPlane<u8> unvisited = mappedPlane<u8>(
       memory, [](u8 value) { return value > kBackground; }, mask);
   const auto isAtEdge = [&](Point<int> p) { return p.y == 0 || p.x == 0 || p.x == mask.width - 1; };
   int regions = 1;

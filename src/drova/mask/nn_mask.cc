@@ -60,7 +60,7 @@ int sourceOf(int index, int srcLength, int dstLength) {
 
 // Most rows of an enlarged mask repeat the one above.
 void resizeByPicking(MemoryManager* memory, ConstPlane<u8> src, Plane<u8> dst) {
-  const Buffer<int> columns(memory, dst.width);
+  Buffer<int> columns(memory, dst.width);
   for (int x = 0; x < dst.width; ++x) columns[x] = sourceOf(x, src.width, dst.width);
   for (int y = 0, above = -1; y < dst.height; ++y) {
     const int row = sourceOf(y, src.height, dst.height);
@@ -81,7 +81,7 @@ Result computeMask(NnModelContext& model, const ImageRecord& frame, int angle, P
   if (const Result failure = NnModelRun(model, input.data, classes.data)) return failure;
 
   const OwnedPlane<u8> upright = stretchedProbabilities(memory, classes);
-  const OwnedPlane<u8> turnedBack(memory, size);  // the model is square
+  OwnedPlane<u8> turnedBack(memory, size);  // the model is square
   turnPlane(upright, turnedBack, (360 - angle) % 360);
   resizeByPicking(memory, turnedBack, mask);
   return kOk;

@@ -69,7 +69,7 @@ Result prepareYuv(const toolkit::Converter& convert, MemoryManager* memory, int 
   if (colouredPartOf(cut.record).empty()) cut = thickened(memory, cut.record);
   const Size size = sizeOf(destination);
   const Image resized = *wicken::imageCreate(memory, beforeTurning(size, angle), convert.from);
-  const Buffer<u8> scratch(memory, toolkit::halfPixelScratchBytes(resized.record.i32Width));
+  Buffer<u8> scratch(memory, toolkit::halfPixelScratchBytes(resized.record.i32Width));
   if (const Result failure = toolkit::ImgResizeNv21(scratch, &cut.record, &resized.record)) {
     return failure;
   }
@@ -89,10 +89,10 @@ Result prepareYuvByArea(toolkit::Converter convert, MemoryManager* memory, int a
     return kInvalidArgument;
   }
   const ImageRecord view = viewOf(source, rect);
-  const OwnedPlane<u8> converted = newPicture(memory, rect.size());
+  OwnedPlane<u8> converted = newPicture(memory, rect.size());
   const ImageRecord convertedImage = bgrImageOf(converted);
   if (const Result failure = convert(&view, &convertedImage)) return failure;
-  const OwnedPlane<u8> resized = newPicture(memory, beforeTurning(sizeOf(destination), angle));
+  OwnedPlane<u8> resized = newPicture(memory, beforeTurning(sizeOf(destination), angle));
   NnResizeRgb24(converted, resized);
   return NnRotateInterleaved(angle, resized, lumaOf(destination), kColours);
 }
@@ -113,7 +113,7 @@ Result prepareRgb(const ImageRecord& source, const ImageRecord& destination, boo
 Result prepareAndTurnRgb(PrepareRgbInput* prepare, MemoryManager* memory, int angle,
                          const ImageRecord& source, const ImageRecord& destination,
                          std::optional<Rect> box) {
-  const OwnedPlane<u8> resized = newPicture(memory, beforeTurning(sizeOf(destination), angle));
+  OwnedPlane<u8> resized = newPicture(memory, beforeTurning(sizeOf(destination), angle));
   if (const Result failure = prepare(memory, source, bgrImageOf(resized), box)) return failure;
   return NnRotateInterleaved(angle, resized, lumaOf(destination), kColours);
 }
@@ -169,7 +169,7 @@ Result NnPrepareRgb24Input(MemoryManager* memory, const ImageRecord& source,
                            const ImageRecord& destination, std::optional<Rect> box) {
   return prepareRgb(source, destination, box.has_value(), clipped(box, source),
                     [&](Plane<u8> src, Plane<u8> dst) -> Result {
-                      const Buffer<u8> scratch(memory, i64{16} * destination.i32Width);
+                      Buffer<u8> scratch(memory, i64{16} * destination.i32Width);
                       return toolkit::ImgResizeRgb24(scratch, src, dst);
                     });
 }

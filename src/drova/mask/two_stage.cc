@@ -20,7 +20,7 @@ float fractionOf(u8 value) { return value / 255.f; }
 
 // The probabilities of background and subject.
 Result runFirstStage(NnModelContext& context, ConstPlane<u8> picture, nn::Tensor<float> classes) {
-  const OwnedPlane<u8> small = newPicture(context.memory, context.firstStage);
+  OwnedPlane<u8> small = newPicture(context.memory, context.firstStage);
   NnResizeRgb24(picture, small);
   const FloatPlanes planes = fractionsOf(context.memory, small, kColours);
   const Result result = runNet(context.net, std::array{netBuffer(context.inputNames[0], planes)},
@@ -36,10 +36,10 @@ Result drawTrimap(MemoryManager* memory, ConstPlane<float> background, bool drop
     return mappedPlane<u8>(
         memory, [limit](float p) { return p < limit ? 255 : 0; }, background);
   };
-  const OwnedPlane<u8> possible = below(kPossibleBelow);
+  OwnedPlane<u8> possible = below(kPossibleBelow);
   const OwnedPlane<u8> sure = below(kSureBelow);
-  const OwnedPlane<u8> other(memory, background.size());
-  const OwnedPlane<u8> work(memory, background.size());
+  OwnedPlane<u8> other(memory, background.size());
+  OwnedPlane<u8> work(memory, background.size());
   if (dropsSpecks) NnRemoveSmallComponents(memory, possible);
   if (const Result failure = toolkit::ImgMax3x3(possible, other, work)) return failure;
   toolkit::ImgMax3x3(other, possible, work);
@@ -55,7 +55,7 @@ Result drawTrimap(MemoryManager* memory, ConstPlane<float> background, bool drop
 Result runSecondStage(NnModelContext& context, ConstPlane<u8> picture, ConstPlane<u8> trimap,
                       const Rect& box, u8 least, Plane<u8> fine) {
   MemoryManager* const memory = context.memory;
-  const OwnedPlane<u8> crop = newPicture(memory, fine.size());
+  OwnedPlane<u8> crop = newPicture(memory, fine.size());
   NnCropResizeRgb24(picture, box, crop);
   if (const Result failure = NnCropResizePlane(memory, trimap, box, fine)) return failure;
   const FloatPlanes colours = fractionsOf(memory, crop, kColours);
@@ -77,7 +77,7 @@ Result runSecondStage(NnModelContext& context, ConstPlane<u8> picture, ConstPlan
 }
 
 Result paste(MemoryManager* memory, ConstPlane<u8> fine, const Rect& box, Plane<float> output) {
-  const OwnedPlane<u8> resized(memory, exclusive(box).size());
+  OwnedPlane<u8> resized(memory, exclusive(box).size());
   if (const Result failure = resizePlane(memory, fine, resized)) return failure;
   mapSamples(output.crop(exclusive(box)), fractionOf, resized);
   return kOk;
@@ -110,13 +110,13 @@ Result NnModelForwardTwoStage(NnModelContext& context, ConstPlane<u8> picture,
   MemoryManager* const memory = context.memory;
   const FloatPlanes classes = newPlanes(memory, 2, context.firstStage);
   if (const Result failure = runFirstStage(context, picture, classes)) return failure;
-  const OwnedPlane<u8> trimap(memory, output.size());
+  OwnedPlane<u8> trimap(memory, output.size());
   if (const Result failure = drawTrimap(memory, classes.plane(0), false, trimap)) return failure;
 
   fillPlane(output, 0.f);
   const Rect box = subjectBox(trimap);
   if (exclusive(box).empty()) return kOk;
-  const OwnedPlane<u8> fine(memory, context.secondStage);
+  OwnedPlane<u8> fine(memory, context.secondStage);
   if (const Result failure = runSecondStage(context, picture, trimap, box, 0, fine)) return failure;
   return paste(memory, fine, box, output);
 }
@@ -136,14 +136,14 @@ Result NnModelForwardFaceRefine(NnModelContext& context, ConstPlane<u8> picture,
   const Rect head = headBox(*std::ranges::max_element(context.faces, {}, areaOf), coarse.size());
   if (exclusive(head).empty()) return kOk;
   box = head;
-  const OwnedPlane<u8> trimap(memory, coarse.size());
+  OwnedPlane<u8> trimap(memory, coarse.size());
   if (const Result failure = drawTrimap(memory, classes.plane(0), true, trimap)) return failure;
   return runSecondStage(context, picture, trimap, box, kLeastOfHead, fine);
 }
 
 Result NnModelForwardFace(NnModelContext& context, ConstPlane<u8> picture, Plane<float> output) {
-  const OwnedPlane<u8> coarse(context.memory, output.size());
-  const OwnedPlane<u8> fine(context.memory, context.secondStage);
+  OwnedPlane<u8> coarse(context.memory, output.size());
+  OwnedPlane<u8> fine(context.memory, context.secondStage);
   Rect box;
   if (const Result failure = NnModelForwardFaceRefine(context, picture, coarse, fine, box)) {
     return failure;

@@ -13,9 +13,12 @@ struct MaskColourBins {
   Buffer<i64> table{};
 
   // The bin that a colour falls into.
-  i64& operator[](Colour colour) const {
+  i64& operator[](Colour colour) { return table[indexOf(colour)]; }
+  i64 operator[](Colour colour) const { return table[indexOf(colour)]; }
+
+  i64 indexOf(Colour colour) const {
     const auto index = [&](int c) { return i64{colour[c]} * bins[c] >> 8; };
-    return table[(index(0) * bins[1] + index(1)) * bins[2] + index(2)];
+    return (index(0) * bins[1] + index(1)) * bins[2] + index(2);
   }
 };
 

@@ -13,7 +13,7 @@ T entryOrZero(const std::array<T, kCount>& table, i64 index) {
   return within(index, 0, kCount - 1) ? table[index] : T{};
 }
 
-i64& binOf(const MaskColourBins& histogram, Colour colour) {
+auto& binOf(auto& histogram, Colour colour) {
   const int bins = histogram.bins[0];
   const auto index = [&](int c) { return std::min(colour[c] / std::max(256 / bins, 1), bins - 1); };
   return histogram.table[(index(2) * bins + index(1)) * bins + index(0)];

@@ -37,7 +37,7 @@ FaceMaskStatus MaskTrimapBand4(MemoryManager* memory, MaskPlaneView mask) {
 }
 
 void MaskTrimapFromDistance(MemoryManager* memory, MaskPlaneView mask, int width) {
-  const OwnedPlane<i32> distances(memory, mask.size());
+  OwnedPlane<i32> distances(memory, mask.size());
   MaskRasterSignedDistance(mask, distances, kFace);
   const auto classOf = [=](i32 d) { return d > width ? 0 : d > -width ? kUndecided : kFace; };
   mapSamples(mask, classOf, distances.view());

@@ -36,7 +36,7 @@ FaceMaskStatus measureFromLandmarks(MemoryManager* memory, const Landmarks16& po
   constexpr float kSlack = 0.2f;
   ThreePoints oval;
   if (const auto status = FaceMaskEllipsePoints(points, kSlack, kSlack, oval)) return status;
-  const MaskRaster<> room = MaskRasterCreate(memory, distances.size());
+  MaskRaster<> room = MaskRasterCreate(memory, distances.size());
   MaskFillDisc(room, FaceMaskChinDisc(points), kFace);
   MaskFillEllipse(room, oval, kFace);
   MaskRasterSignedDistance(room, distances, kFace, AtBorder::kRegionGoesOn);
@@ -74,7 +74,7 @@ ThreePoints ovalOfRectangle(const Rect& rect, int angle) {
 // Makes the pixels of the face's oval count, a little, as samples of its colours.
 FaceMaskStatus addOval(MemoryManager* memory, const FaceMaskFaceInfo& face,
                        const std::optional<Landmarks16>& shortSet, MaskPlaneView mask) {
-  const MaskRaster<> weights = MaskRasterCreate(memory, mask.size());
+  MaskRaster<> weights = MaskRasterCreate(memory, mask.size());
   if (shortSet) {
     constexpr float kWiden = 0.008f;
     constexpr float kLengthen = 0.01f;
@@ -159,7 +159,7 @@ FaceMaskStatus FaceMaskBuildForFace(MemoryManager* memory, const MaskImage& crop
   if (!crop.planes[0] || !mask.data) return FaceMaskErrNull;
   if (mask.size() != crop.size) return FaceMaskErrBadValue;
   const std::optional<Landmarks16> shortSet = shortSetOf(face.points, mask.size());
-  const auto distances = MaskRasterCreate<i32>(memory, mask.size());
+  auto distances = MaskRasterCreate<i32>(memory, mask.size());
   if (shortSet) {
     if (const auto status = measureFromLandmarks(memory, *shortSet, distances)) return status;
   }

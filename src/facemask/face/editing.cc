@@ -98,7 +98,7 @@ MaskRaster<> MaskTransferTemplate(MemoryManager* memory, const Rect& limits, Con
                  if (at(target, pixel) != kFace)
                    at(result, pixel) = nearestSample(pattern, pixel + shift);
                });
-  const OwnedPlane<u8> core = clonePlane(memory, pattern);
+  OwnedPlane<u8> core = clonePlane(memory, pattern);
   MaskRasterErodeCross(memory, core, kRim);
   forEachPixel(target.size(), [&](MaskPoint pixel) {
     if (at(target, pixel) == 0 && at(result, pixel) == 0 &&
@@ -115,7 +115,7 @@ void MaskFillFromReference(MemoryManager* memory, ConstMask reference, MaskPlane
   const MaskPoint there = MaskRasterCentroid(reference, kFace);
   const MaskPoint here = MaskRasterCentroid(mask, kFace);
   if (there == kNowhere || here == kNowhere) return;
-  const OwnedPlane<u8> missing(memory, mask.size());
+  OwnedPlane<u8> missing(memory, mask.size());
   forEachPixel(mask.size(), [&](MaskPoint pixel) {
     at(missing, pixel) =
         clampTo<u8>(nearestSample(reference, pixel + there - here) - at(mask, pixel));
@@ -139,7 +139,7 @@ FaceMaskStatus MaskPruneByColorStats(MemoryManager* memory, const MaskImage& ima
   if (image.format != MaskFormat::kBgr) return FaceMaskErrFormat;
   if (source.size() != image.size || mask.size() != image.size) return FaceMaskErrBadValue;
   const OwnedMaskImage yuv(memory, MaskFormat::kYuv444, image.size);
-  const OwnedPlane<Colour> colours(memory, image.size);
+  OwnedPlane<Colour> colours(memory, image.size);
   MaskImageConvert(image, yuv);
   MaskImageToRaster(yuv, colours.view());
   copyPlane(source, mask);

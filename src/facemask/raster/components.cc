@@ -95,7 +95,7 @@ Buffer<MaskComponent> componentsOf(MemoryManager* memory, ConstPlane<Sample> sou
 
 template <typename Sample, typename MayFill>
 void fillHoles(MemoryManager* memory, Plane<Sample> mask, int fillValue, MayFill mayFill) {
-  const OwnedPlane<i32> labels(memory, mask.size());
+  OwnedPlane<i32> labels(memory, mask.size());
   const Rect inner = interiorOf(mask.size(), 2);
   const auto background = static_cast<Sample>(kFace - fillValue);
   for (const MaskComponent& hole : componentsOf<Sample>(memory, mask, background, labels)) {
@@ -126,7 +126,7 @@ const MaskComponent* bestOf(std::span<const MaskComponent> components, MaskPoint
 template <typename Sample>
 i64 keepBest(MemoryManager* memory, Plane<Sample> mask, Sample background, const Rect& rect,
              Rect& box, Sample rest) {
-  const OwnedPlane<i32> labels(memory, mask.size());
+  OwnedPlane<i32> labels(memory, mask.size());
   const Buffer<MaskComponent> components = componentsOf<Sample>(memory, mask, background, labels);
   const MaskComponent* best = bestOf(components, centreOf(rect), mask.size());
   if (!best) return 0;
@@ -160,7 +160,7 @@ template <typename Sample>
 std::optional<Buffer<MaskComponent>> labelRegions(MemoryManager* memory, ConstPlane<Sample> source,
                                                   Sample background, Plane<i32> labels,
                                                   i64 capacity) {
-  const Buffer<MaskComponent> table(memory, capacity);
+  Buffer<MaskComponent> table(memory, capacity);
   table[0] = {};
   fillPlane(labels, 0);
   const std::optional<i32> started = giveProvisionalLabels(source, background, labels, table);
@@ -174,7 +174,7 @@ std::optional<Buffer<MaskComponent>> labelRegions(MemoryManager* memory, ConstPl
 template <typename Sample, typename Label>
 Buffer<MaskComponent> MaskComponentLabels(MemoryManager* memory, ConstPlane<Sample> source,
                                           Sample background, Plane<Label> labels) {
-  const OwnedPlane<i32> numbers(memory, source.size());
+  OwnedPlane<i32> numbers(memory, source.size());
   Buffer<MaskComponent> components = componentsOf(memory, source, background, numbers);
   mapSamples(
       labels, [=](i32 number) { return number != 0 ? number : background; }, numbers.view());

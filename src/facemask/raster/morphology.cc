@@ -15,7 +15,7 @@ class InteriorFilter {
 
   // mask(p) = formula(the mask before this pass, p)
   template <typename Formula>
-  void pass(Formula formula) const {
+  void pass(Formula formula) {
     copyPlane(mask_, before_);
     forEachPixel(interior_, [&](MaskPoint pixel) {
       at(mask_, pixel) = static_cast<u8>(formula(ConstMask(before_), pixel));
@@ -45,7 +45,7 @@ void boxMeans(MemoryManager* memory, ConstMask src, MaskPlaneView dst, int radiu
   if (interior.empty()) return;
   const Window window{radius, radius};
   const FixedPointMean<16, false> mean(window);
-  const Buffer<u8> means(memory, src.width);
+  Buffer<u8> means(memory, src.width);
   WindowSums<u8, i32> sums(memory, src, window, interior.top);
   for (int y = interior.top; y < interior.bottom; ++y) {
     sums.next(means.data(), mean);
@@ -57,7 +57,7 @@ void boxMeans(MemoryManager* memory, ConstMask src, MaskPlaneView dst, int radiu
 
 void MaskRasterClosePadded(MemoryManager* memory, MaskPlaneView mask, int radius) {
   if (mask.empty()) return;
-  const OwnedPlane<u8> padded(memory, {mask.width + 2 * radius, mask.height + 2 * radius});
+  OwnedPlane<u8> padded(memory, {mask.width + 2 * radius, mask.height + 2 * radius});
   padPlane(mask, padded.view(), {radius, radius}, Border::kConstant);
   maxFilterU8(memory, padded, padded, radius);
   minFilterU8(memory, padded, padded, radius);
@@ -81,8 +81,8 @@ void MaskRasterBoxFilterRgb(MemoryManager* memory, ColourPlane raster, int radiu
 
 void MaskRasterSmoothThreshold(MemoryManager* memory, MaskPlaneView mask, int radius,
                                int iterations, int low, int high) {
-  const OwnedPlane<u8> result = clonePlane(memory, mask);
-  const OwnedPlane<u8> means(memory, mask.size());
+  OwnedPlane<u8> result = clonePlane(memory, mask);
+  OwnedPlane<u8> means(memory, mask.size());
   const auto decide = [=](u8 mean, u8 old) { return mean > high ? kFace : mean < low ? 0 : old; };
   for (int i = 0; i < iterations; ++i) {
     copyPlane(result, means);
@@ -105,14 +105,14 @@ void MaskRasterCrossClose(MemoryManager* memory, MaskPlaneView mask, int arm) {
 }
 
 void closeWithCrosses(MemoryManager* memory, MaskPlaneView mask, int arm, int erodingArm) {
-  const InteriorFilter filter(memory, mask, arm);
+  InteriorFilter filter(memory, mask, arm);
   filter.pass(overCross(arm, std::ranges::max));
   filter.pass(overCross(erodingArm, std::ranges::min));
 }
 
 void MaskCloseDisc3(MemoryManager* memory, MaskPlaneView mask, u8 value) {
   constexpr int kRadius = 3;
-  const InteriorFilter filter(memory, mask, kRadius);
+  InteriorFilter filter(memory, mask, kRadius);
   for (const u8 spreading : {value, u8{0}}) {
     filter.pass([=](ConstMask before, MaskPoint pixel) {
       bool near = false;
@@ -124,7 +124,7 @@ void MaskCloseDisc3(MemoryManager* memory, MaskPlaneView mask, u8 value) {
 }
 
 void MaskRasterDiscFill(MemoryManager* memory, MaskPlaneView mask, int radius, int level) {
-  const InteriorFilter filter(memory, mask, radius);
+  InteriorFilter filter(memory, mask, radius);
   for (const bool fromBright : {true, false}) {
     const auto gives = [=](u8 value) { return (value >= level) == fromBright; };
     filter.pass([=](ConstMask before, MaskPoint pixel) -> i64 {
@@ -144,7 +144,7 @@ void MaskRasterDiscFill(MemoryManager* memory, MaskPlaneView mask, int radius, i
 void MaskRasterGrowDecay(MemoryManager* memory, MaskPlaneView mask, int radius, int iterations,
                          int level) {
   constexpr int kDecayQ8 = 204;
-  const InteriorFilter filter(memory, mask, radius);
+  InteriorFilter filter(memory, mask, radius);
   for (int i = 0; i < iterations; ++i) {
     filter.pass([=](ConstMask before, MaskPoint pixel) -> int {
       if (at(before, pixel) >= level) return at(before, pixel);
@@ -160,7 +160,7 @@ void MaskRasterEdgeFade(MemoryManager* memory, MaskPlaneView mask, int offset, i
   constexpr float kFirstWeight = 0.4f;
   constexpr float kWeightStep = 0.2f;
   constexpr float kLastWeight = 0.9f;
-  const InteriorFilter filter(memory, mask, offset);
+  InteriorFilter filter(memory, mask, offset);
   float weight = kFirstWeight;
   for (int step = 2; step <= steps; ++step) {
     const int level = truncateTo<int>(weight * 255);

@@ -43,7 +43,7 @@ void MaskRasterRelease(MaskRaster<Pixel>& raster) {
 inline constexpr auto& MaskPlaneViewAlloc = MaskRasterCreate<u8>;
 inline constexpr auto& MaskPlaneViewCopy = MaskRasterAssign<u8>;
 inline constexpr auto& MaskPlaneViewRelease = MaskRasterRelease<u8>;
-inline MaskPlaneView MaskPlaneViewFromRaster(const MaskRaster<>& raster) { return raster; }
+inline MaskPlaneView MaskPlaneViewFromRaster(MaskRaster<>& raster) { return raster; }
 inline Plane<u8> MaskRasterFromPlaneView(MaskPlaneView view) { return view; }
 
 // A byte plane that stands for a rectangle of another.

@@ -21,7 +21,7 @@ FaceMaskStatus filterSquares(MemoryManager* memory, const MaskRoiPlane& src, Mas
   if (src.size() != dst.size()) return FaceMaskErrPlaneSize;
   const Rect interior = interiorOf(src.size(), radius);
   if (radius < 1 || interior.empty()) return MaskRoiPlaneCopy(src, dst);
-  const OwnedPlane<u8> filtered(memory, src.size());
+  OwnedPlane<u8> filtered(memory, src.size());
   filter(memory, src, filtered, radius);
   MaskRoiPlaneCopy(src, dst);
   copyPlane(filtered.crop(interior), dst.crop(interior));
@@ -101,7 +101,7 @@ FaceMaskStatus MaskRoiPlaneErodeCross(MemoryManager* memory, ConstMask src, Mask
   if (src.size() != dst.size()) return FaceMaskErrPlaneSize;
   const Rect interior = interiorOf(src.size(), arm);
   if (interior.empty()) return FaceMaskOk;
-  const OwnedPlane<u8> eroded = clonePlane(memory, src);
+  OwnedPlane<u8> eroded = clonePlane(memory, src);
   MaskRasterErodeCross(memory, eroded, arm);
   fillPlane(dst, 0);
   copyPlane(eroded.crop(interior), dst.crop(interior));

@@ -150,7 +150,7 @@ Rect MaskFillHalfEllipseGraded(MaskPlaneView mask, const ThreePoints& points, u8
 void MaskFillPolygon(MemoryManager* memory, MaskPlaneView mask, const Rect& clip,
                      std::span<const MaskPoint> points, u8 value) {
   if (points.empty()) return;
-  const Buffer<i64> room(memory, points.size());
+  Buffer<i64> room(memory, points.size());
   const Rect area = clippedTo(clip, mask.size());
   for (int y = area.top; y < area.bottom; ++y) {
     const std::span<const i64> crossings = crossingsOf(points, y, room);

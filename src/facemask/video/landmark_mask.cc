@@ -49,7 +49,7 @@ void drawForeheadAndNeck(MaskImage yuv, FaceMaskLandmarkSet points, MaskPlaneVie
 void drawShrunkPolygon(MemoryManager* memory, FaceMaskLandmarkSet points, MaskPlaneView mask) {
   MeanPosition mean;
   for (const MaskPoint point : points) mean.add(point);
-  const Buffer<MaskPoint> shrunk(memory, points.size());
+  Buffer<MaskPoint> shrunk(memory, points.size());
   std::ranges::transform(points, shrunk.begin(), [centre = mean.value()](MaskPoint point) {
     return advanced(centre, 0.9, point - centre);
   });
@@ -61,7 +61,7 @@ void raiseBand(MemoryManager* memory, MaskPlaneView prior) {
   constexpr u8 kBand = 180;
   const int arm = std::clamp(prior.width / 20, 3, 7);
   const Rect interior = interiorOf(prior.size(), arm);
-  const OwnedPlane<u8> dilated = clonePlane(memory, prior);
+  OwnedPlane<u8> dilated = clonePlane(memory, prior);
   MaskRasterDilateCross(memory, dilated, arm);
   const auto isCertain = [=](MaskPoint p) {
     return contains(Rect::of(prior.size()), p) && at(prior, p) == kFace;
@@ -149,7 +149,7 @@ FaceMaskStatus FaceMaskBuildFromLandmarks(MemoryManager* memory, const MaskImage
   const OwnedMaskImage yuv(memory, MaskFormat::kYuv444, image.size);
   if (const auto status = MaskImageConvert(image, yuv)) return status;
 
-  const MaskRaster<> prior = MaskRasterCreate(memory, mask.size());
+  MaskRaster<> prior = MaskRasterCreate(memory, mask.size());
   fillPlane(mask, 0);
   drawForeheadAndNeck(yuv, face.points, prior);
   drawShrunkPolygon(memory, face.points, mask);
@@ -160,7 +160,7 @@ FaceMaskStatus FaceMaskBuildFromLandmarks(MemoryManager* memory, const MaskImage
   const Size step{ceilDiv(face.rect.width(), kSamplesAcross),
                   ceilDiv(face.rect.height(), kSamplesAcross)};
   if (mask.width <= 4 * step.width) return FaceMaskErrEmptyGrid;
-  const Buffer<Seed> room(memory, kMaxSeeds);
+  Buffer<Seed> room(memory, kMaxSeeds);
   const std::span<Seed> samples = sampleSkin(yuv.components(), prior, step, room);
   if (samples.empty()) return FaceMaskErrNoSkin;
   growFromSeeds(memory, yuv.components(), prior, chooseSeeds(samples), mask);

@@ -106,7 +106,7 @@ FaceMaskStatus drawFromLandmarks(MemoryManager* memory, const MaskImage& image,
   std::array<MaskPoint, kOutline.size()> points;
   std::ranges::transform(kOutline, points.begin(),
                          [&](int i) { return place.toCrop(face.points[i], crop.size); });
-  const MaskRaster<> raster = MaskRasterCreate(memory, crop.size);
+  MaskRaster<> raster = MaskRasterCreate(memory, crop.size);
   const FaceMaskFaceInfo info{clampedInto(place.toCrop(face.rect), crop.size), face.angle, points};
   if (const auto status = FaceMaskBuildFromLandmarks(memory, crop, info, raster)) return status;
   MaskRasterPasteMax(raster, place.region, plane);
@@ -141,12 +141,12 @@ FaceMaskStatus FaceMaskBuildSlot(FaceMaskContext& context, const MaskImage& imag
   const FaceMaskFaceInfo info{clampedInto(place.toCrop(face.rect), crop.size), face.angle,
                               face.points};
 
-  const MaskRaster<> raster = MaskRasterCreate(memory, crop.size);
+  MaskRaster<> raster = MaskRasterCreate(memory, crop.size);
   const ConstMask history = context.track.historyPlane;
   if (slot.passed && slot.rect && history.data) {
     const MaskPoint motion =
         centreOf(rescaled(face.rect, image.size, history.size())) - centreOf(*slot.rect);
-    const MaskRaster<> earlier = earlierMask(
+    MaskRaster<> earlier = earlierMask(
         memory, history, rescaled(place.region, image.size, history.size()), motion, crop.size);
     if (const auto status = updateUntilSettled(memory, crop, info, slot, earlier, raster))
       return status;

@@ -25,7 +25,7 @@ void forRows(Range rows, MakeRow makeRow) {
 
 // mapSamples, in bands.
 template <typename T, typename Formula, typename... Sources>
-void mapInBands(Plane<T> dst, Formula formula, Plane<Sources>... sources) {
+void mapInBands(Plane<T> dst, Formula formula, const Plane<Sources>&... sources) {
   forBands({0, dst.height},
            [&](Range rows) { mapSamples(dst.rows(rows), formula, sources.rows(rows)...); });
 }

@@ -15,7 +15,7 @@ template <typename T, typename Out, typename Code = std::identity>
 void DetailExtractBands(MemoryManager* memory, ConstPlane<T> image, Plane<Out> detail,
                         Code code = {}) {
   forBands({0, image.height}, [&](Range rows) {
-    const Buffer<T> means(memory, image.width);
+    Buffer<T> means(memory, image.width);
     for (int y = rows.begin; y < rows.end; ++y) {
       binomialDetailRow(image, y, detail.row(y), means.data(), code);
     }

@@ -11,7 +11,7 @@ Result DetailTransfer(MemoryManager* memory, ConstPlane<T> src, Plane<T> dst, Le
   if (!src.data || !dst.data) return kInvalidArgument;
   if (boost.gain < 1 || src.empty()) return kOk;
   return reportingOutOfMemory([&] {
-    const OwnedPlane<i16> detail(memory, src.size());
+    OwnedPlane<i16> detail(memory, src.size());
     DetailExtractBands<T>(memory, src, detail);
     const Result result = denoiseAlongLines<i16, T>(memory, detail, src, detail, kDenoising);
     if (result == kOk) DetailAddBack(detail, dst, boost);

@@ -36,9 +36,9 @@ Result DirectionalDetail(MemoryManager* memory, ConstPlane<T> src, Plane<i16> de
     return kOk;
   }
   return reportingOutOfMemory([&] {
-    const OwnedPlane<i16> derivative(memory, src.size());
-    const OwnedLinePlanes stats(memory, src.size()), smoothed(memory, src.size());
-    const DirectionSums sums(memory, src.size());
+    OwnedPlane<i16> derivative(memory, src.size());
+    OwnedLinePlanes stats(memory, src.size()), smoothed(memory, src.size());
+    DirectionSums sums(memory, src.size());
     for (const Direction& direction : kDirections) {
       fillPlane(derivative, 0);
       DirectionalTapFilter<T>(src, direction.derivative, kSecondDerivative, derivative);

@@ -56,7 +56,7 @@ class Driver {
   }
 
   Result takeDetail(int i, int strength) const {
-    const auto& level = state_.levels[i];
+    auto& level = state_.levels[i];
     DetailExtractBands<T>(state_.memory, picture(i), level.detail, kDetailByte);
     if (strength <= 0) return kOk;
     const float variance = static_cast<float>(strength * kVariancePerStrength);
@@ -82,7 +82,7 @@ class Driver {
     return {reinterpret_cast<u8*>(weights.data), weights.width, weights.height, weights.width};
   }
 
-  const ThreadedDenoiseState<T>& state_;
+  ThreadedDenoiseState<T>& state_;
   const Plane<T> image_;
 };
 

@@ -30,8 +30,8 @@ Result EdgeMaskStage(MemoryManager* memory, ConstPlane<u8> src, Plane<u8> mask, 
     return kOk;
   }
   return reportingOutOfMemory([&] {
-    const OwnedPlane<u8> work(memory, src.size());
-    const OwnedPlane<i16> gx(memory, src.size()), gy(memory, src.size());
+    OwnedPlane<u8> work(memory, src.size());
+    OwnedPlane<i16> gx(memory, src.size()), gy(memory, src.size());
     if (const Result failure = Filter3x3Parallel(memory, src, work)) return failure;
     SobelX8(work, gx);
     SobelY8(work, gy);

@@ -32,7 +32,7 @@ template <typename Value, typename Guide>
 void measureLines(MemoryManager* memory, ConstPlane<Value> values, ConstPlane<Guide> guide,
                   const LineDenoiseParams& params, LinePlanes lines) {
   const OwnedPlane<Value> small = reducedWithMargin<Value>(memory, values, params.scale);
-  const OwnedLinePlanes filtered(memory, small.size());
+  OwnedLinePlanes filtered(memory, small.size());
   if (static_cast<const void*>(guide.data) == values.data && guide.pitch == values.pitch) {
     DirectionalFilter<Value, Value>(memory, small, small, params.noiseVariance, filtered);
   } else {
@@ -57,7 +57,7 @@ Result denoiseAlongLines(MemoryManager* memory, ConstPlane<Value> values, ConstP
     return kOk;
   }
   return reportingOutOfMemory([&] {
-    const auto own = isKept ? OwnedLinePlanes() : OwnedLinePlanes(memory, values.size());
+    auto own = isKept ? OwnedLinePlanes() : OwnedLinePlanes(memory, values.size());
     const LinePlanes lines = isKept ? params.kept : own;
     if (computes) measureLines<Value, Guide>(memory, values, guide, params, lines);
     if constexpr (std::is_same_v<Value, u8>) {

@@ -84,7 +84,7 @@ void LineSmoothThreaded(LinePlanes stats, FiveTaps line, LinePlanes out) {
   repeatIntoFrame(out, inner);
 }
 
-void DirectionSums::add(ConstPlane<i16> weights, ConstPlane<i16> plane) const {
+void DirectionSums::add(ConstPlane<i16> weights, ConstPlane<i16> plane) {
   const auto addWeighted = [](int sum, int weight, int value) {
     return sum + calmness(weight) * value;
   };

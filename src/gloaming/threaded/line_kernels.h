@@ -44,7 +44,7 @@ struct DirectionSums {
   DirectionSums(MemoryManager* memory, Size size)
       : weighted(memory, size, 0), total(memory, size, 0) {}
 
-  void add(ConstPlane<i16> weights, ConstPlane<i16> plane) const;
+  void add(ConstPlane<i16> weights, ConstPlane<i16> plane);
 
   OwnedPlane<i32> weighted;
   OwnedPlane<i16> total;

@@ -23,8 +23,7 @@ struct OwnedLinePlanes {
   OwnedLinePlanes(MemoryManager* memory, Size size)
       : weights(memory, size, 0), means(memory, size, 0) {}
 
-  operator LinePlanes() const& { return {weights, means}; }
-  operator LinePlanes() const&& = delete;
+  operator LinePlanes() & { return {weights, means}; }
 
   OwnedPlane<i16> weights;
   OwnedPlane<i16> means;

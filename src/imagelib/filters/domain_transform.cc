@@ -59,7 +59,7 @@ OwnedPlane<float> stretchedDistances(MemoryManager* memory, ConstPlane<float> gu
 void recursiveFilterRows(MemoryManager* memory, ConstPlane<float> distances, Plane<float> image,
                          float sigma) {
   if (image.empty()) return;
-  const OwnedPlane<float> weights(memory, {image.width, kRowsAbreast});
+  OwnedPlane<float> weights(memory, {image.width, kRowsAbreast});
   for (int y = 0; y < image.height;) {
     const bool abreast = y + kRowsAbreast <= image.height;
     const Range rows{y, y + (abreast ? kRowsAbreast : 1)};

@@ -20,12 +20,12 @@ class FramedPlane {
   FramedPlane(MemoryManager* memory, Size size)
       : size_(size), whole_(memory, {size.width + 2, size.height + 2}) {}
 
-  Plane<u8> inside() const { return shifted(0, 0); }
-  Plane<u8> shifted(int dx, int dy) const {
+  Plane<u8> inside() { return whole_.crop(Rect::at({1, 1}, size_)); }
+  Plane<const u8> shifted(int dx, int dy) const {
     return {&whole_.at(1 + dx, 1 + dy), size_.width, size_.height, whole_.pitch};
   }
 
-  void repeatEdges() const {
+  void repeatEdges() {
     for (int y = 1; y <= size_.height; ++y) {
       whole_.at(0, y) = whole_.at(1, y);
       whole_.at(size_.width + 1, y) = whole_.at(size_.width, y);
@@ -79,7 +79,7 @@ void markEdges(MemoryManager* memory, Plane<u8> ridges, int high, int low) {
   const auto strong = [high](u8 ridge) { return ridge >= high ? 255 : 0; };
   if (low >= high) return mapSamples(ridges, strong, ridges);
 
-  const auto nearStrong = mappedPlane<u8>(memory, strong, ridges);
+  auto nearStrong = mappedPlane<u8>(memory, strong, ridges);
   boxFilterThreshold(memory, nearStrong, nearStrong, kGrownMask, kWeakEdgeReach);
   mapSamples(
       ridges, [low](u8 ridge, u8 near) { return ridge >= low ? near : 0; }, ridges, nearStrong);
@@ -99,15 +99,15 @@ void detectEdges(MemoryManager* memory, ConstPlane<u8> src, Plane<u8> dst, int s
     src = smoothed;
   }
 
-  const OwnedPlane<i16> gx(memory, src.size()), gy(memory, src.size());
+  OwnedPlane<i16> gx(memory, src.size()), gy(memory, src.size());
   Sobel::over(src, Rect::of(src.size()), Border::kRepeat, gx.view(), gy.view(), gradientOf);
 
-  const FramedPlane magnitude(memory, src.size());
+  FramedPlane magnitude(memory, src.size());
   mapInParts(
       magnitude.inside(), [](int x, int y) { return magnitudeOf(x, y); }, gx, gy);
   magnitude.repeatEdges();
 
-  const OwnedPlane<u8> ridges(memory, src.size());
+  OwnedPlane<u8> ridges(memory, src.size());
   keepRidges(magnitude, gx, gy, ridges, lowestLevelReaching(low));
   markEdges(memory, ridges, lowestLevelReaching(high), lowestLevelReaching(low));
   copyPlane(ridges, dst);

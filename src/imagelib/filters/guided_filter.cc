@@ -47,9 +47,7 @@ class TermSums {
   }
 
  private:
-  Plane<Sum> columnSums() const {
-    return paddedColumns_.crop({radius_, 0, radius_ + width_, kCount});
-  }
+  Plane<Sum> columnSums() { return paddedColumns_.crop({radius_, 0, radius_ + width_, kCount}); }
 
   void slideDown(auto entering, auto leaving) {
     const Plane<Sum> columns = columnSums();
@@ -128,7 +126,7 @@ void fitSelfGuidedRow(Plane<const Real> sums, double inverseArea, double eps, fl
 
 template <typename Sum, typename Guide, typename Sample>
 void fitWindows(MemoryManager* memory, Plane<const Guide> guide, Plane<const Sample> src,
-                const GuidedCoefficients& fits, Range rows, int radius, double eps) {
+                GuidedCoefficients& fits, Range rows, int radius, double eps) {
   const double inverseArea = inverseWindowArea<double>(radius);
   if constexpr (std::is_same_v<Guide, Sample>) {
     if (guide.data == src.data) {
@@ -163,7 +161,7 @@ void applyFits(MemoryManager* memory, Plane<const Guide> guide, const GuidedCoef
   };
   const auto terms = [](float a, float b) { return std::array{a, b}; };
   TermSums<float, 2> windows(memory, dst.width, params.radius);
-  windows.forEachRow(rows, fits.a, fits.b, terms, [&](int y, auto sums) {
+  windows.forEachRow(rows, fits.a.view(), fits.b.view(), terms, [&](int y, auto sums) {
     mapRow(dst.row(y), dst.width, output, sums.row(0), sums.row(1), guide.row(y));
   });
 }

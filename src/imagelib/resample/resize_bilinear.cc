@@ -26,7 +26,7 @@ float blend(float first, float second, float fraction) {
 }
 
 void interpolate(MemoryManager* memory, ConstPlane<u8> src, Plane<u8> dst) {
-  const Buffer<Between> columns(memory, dst.width);
+  Buffer<Between> columns(memory, dst.width);
   for (int x = 0; x < dst.width; ++x) columns[x] = positionOf(x, dst.width, src.width);
 
   for (int y = 0; y < dst.height; ++y) {
@@ -46,7 +46,7 @@ void interpolate(MemoryManager* memory, ConstPlane<u8> src, Plane<u8> dst) {
 
 void resizeBilinearU8(MemoryManager* memory, ConstPlane<u8> src, Plane<u8> dst, bool prefilter) {
   if (prefilter && src.width > dst.width && src.height > dst.height) {
-    const OwnedPlane<u8> smoothed = clonePlane(memory, src);
+    OwnedPlane<u8> smoothed = clonePlane(memory, src);
     boxFilterU8(memory, smoothed, smoothed, 1, 1);
     interpolate(memory, smoothed, dst);
   } else {

@@ -106,7 +106,7 @@ void transferHighlights(MemoryManager* memory, ConstPlane<u8> source, Plane<u8> 
     const auto targetRow = [&before](int y) { return before.row(y); };
     WindowSums<u8, u16> sourceSums(memory, source, window, band.begin);
     WindowSums<u8, u16> targetSums(memory, target.size(), targetRow, window, band.begin);
-    const OwnedPlane<u8> means(memory, {target.width, 2});
+    OwnedPlane<u8> means(memory, {target.width, 2});
     for (int y = band.begin; y < band.end; ++y) {
       sourceSums.next(means.row(0), mean);
       targetSums.next(means.row(1), mean);

@@ -23,8 +23,7 @@ OwnedPlane<u8> comparableLuma(const Capture& capture, const Frame& frame) {
   const PipelineTraits::Motion& rules = capture.traits.motion;
   OwnedPlane<u8> luma =
       rules.matchesBrightness
-          ? alignedCopy(memory, withMatchedBrightness(memory, frame.sampledLuma, frame).view(),
-                        frame)
+          ? alignedCopy(memory, withMatchedBrightness(memory, frame.sampledLuma, frame), frame)
           : alignedCopy(memory, frame.sampledLuma, frame);
   wicken::boxFilterU8(memory, luma, luma, rules.blurRadius);
   return luma;
@@ -58,7 +57,7 @@ void buildMotionMask(Capture& capture) {
   runTogether([&] { merged = comparableLuma(capture, capture.reference()); },
               [&] { witness = comparableLuma(capture, *capture.motionWitness); });
   OwnedPlane<u8> moved = markDifferences(memory, merged, witness, rules.threshold);
-  const OwnedPlane<u8> core = coreOf(memory, moved, rules.coreGrowth);
+  OwnedPlane<u8> core = coreOf(memory, moved, rules.coreGrowth);
   wicken::boxFilterThreshold(memory, core, core, wicken::kGrownMask, kCoreWidening);
   wicken::boxFilterThreshold(memory, moved, moved, wicken::kGrownMask, rules.widening);
   addMask(moved, core);

@@ -99,10 +99,11 @@ OwnedPlane<u8> withMatchedBrightness(MemoryManager* memory, ConstPlane<u8> luma,
   return matched;
 }
 
-OwnedPlane<u8> alignedCopy(MemoryManager* memory, Plane<u8> plane, const Frame& frame) {
+OwnedPlane<u8> alignedCopy(MemoryManager* memory, const OwnedPlane<u8>& plane, const Frame& frame) {
   OwnedPlane<u8> aligned = clonePlane(memory, plane);
-  const Rect valid = warpImage(grayImageOf(plane), grayImageOf(aligned), frame.model);
-  copyImageOutsideRect(plane, aligned, valid);
+  const ImageRecord source = grayImageOf({plane.data, plane.width, plane.height, plane.pitch});
+  const Rect valid = warpImage(source, grayImageOf(aligned), frame.model);
+  copyImageOutsideRect(plane.view(), aligned, valid);
   return aligned;
 }
 

@@ -16,6 +16,6 @@ OwnedPlane<u8> withMatchedBrightness(MemoryManager* memory, ConstPlane<u8> luma,
 
 // A work-size plane of `frame` in the anchor's place. Along the borders that the
 // frame does not cover, it stays as it was.
-OwnedPlane<u8> alignedCopy(MemoryManager* memory, Plane<u8> plane, const Frame& frame);
+OwnedPlane<u8> alignedCopy(MemoryManager* memory, const OwnedPlane<u8>& plane, const Frame& frame);
 
 }  // namespace lowlux

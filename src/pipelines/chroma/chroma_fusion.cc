@@ -20,7 +20,7 @@ OwnedPlane<i16> transferColours(MemoryManager* memory, ConstPlane<i16> colours,
                                 ConstPlane<i16> structure, std::span<const int> radii) {
   OwnedPlane<i16> painted(memory, colours.size(), 0);
   for (const int radius : radii) {
-    const auto missing = mappedPlane<i16>(memory, std::minus(), colours, painted);
+    auto missing = mappedPlane<i16>(memory, std::minus(), colours, painted);
     wicken::guidedFilterS16a(memory, structure, missing, missing,
                              {.radius = radius, .eps = kTransferEps, .parts = kTransferParts});
     mapSamples(
@@ -46,9 +46,9 @@ OwnedPlane<u8> dither(MemoryManager* memory, ConstPlane<i16> chroma, int bias, a
 OwnedPlane<u8> fuseChromaChannel(MemoryManager* memory, std::span<const ConstPlane<i16>> frames,
                                  const Pyramids<i16>& weights, const PipelineTraits& traits) {
   const OwnedPlane<i16> blend = fusePyramid<i16>(memory, frames, weights);
-  const OwnedPlane<i16> mean(memory, blend.size());
+  OwnedPlane<i16> mean(memory, blend.size());
   pyramidBlendLevels<i16>(memory, frames, weights.level(0), mean);
-  const OwnedPlane<i16> fused = transferColours(memory, mean, blend, traits.chroma.transferRadii);
+  OwnedPlane<i16> fused = transferColours(memory, mean, blend, traits.chroma.transferRadii);
   wicken::guidedFilterS16b(memory, fused, fused, fused, kSmoothing);
   return ditherChroma(memory, fused, traits);
 }

@@ -34,7 +34,7 @@ bool hasLargeHighlights(ConstPlane<i16> lumaQ4) {
 
 void dimBackground(MemoryManager* memory, ConstPlane<u8> guide, ConstPlane<u8> personWeight,
                    Plane<i32> lumaQ8) {
-  const OwnedPlane<u8> outline = clonePlane(memory, personWeight);
+  OwnedPlane<u8> outline = clonePlane(memory, personWeight);
   wicken::guidedFilterU8(memory, guide, outline, outline, {.radius = 12, .eps = 1});
   const auto dimmed = [](i32 luma, u8 person) {
     const int ceiling = (255 * person + kBackgroundCeiling * (kFullWeight - person)) / kFullWeight;
@@ -101,7 +101,7 @@ i32 fadeIn(i32 before, i32 after) {
 
 void blendNeuralMaskRegion(MemoryManager* memory, const ReducedFrame& reference,
                            ConstPlane<u8> personWeight, Plane<i32> lumaQ8) {
-  const auto referenceQ8 = mappedPlane<i32>(
+  auto referenceQ8 = mappedPlane<i32>(
       memory, [](i16 lumaQ4) { return 16 * lumaQ4 + 8; }, reference.lumaQ4);
   if (hasLargeHighlights(reference.lumaQ4)) {
     dimBackground(memory, reference.luma, personWeight, referenceQ8);

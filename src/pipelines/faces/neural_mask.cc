@@ -10,7 +10,7 @@ namespace lowlux {
 
 void computeNeuralMask(Capture& capture) {
   if (capture.traits.road.findsFaces || !capture.callersFace) return;
-  const OwnedPlane<u8> mask(capture.memory, capture.size);
+  OwnedPlane<u8> mask(capture.memory, capture.size);
   const Result result =
       drova::ComputeNnMask(capture.memory, capture.reference().image, mask, *capture.callersFace);
   if (result == kOk) adoptNeuralMask(capture, mask);

@@ -54,7 +54,7 @@ void stretchUpperHalf(Plane<u8> mask) {
 }
 
 void clearPerson(MemoryManager* memory, ConstPlane<u8> personWeight, Plane<u8> mask) {
-  const OwnedPlane<u8> grown(memory, mask.size());
+  OwnedPlane<u8> grown(memory, mask.size());
   maxFilterU8(memory, personWeight, grown, kPersonMargin);
   const auto limited = [](int m, int person) { return std::min(m, std::max(255 - 2 * person, 0)); };
   mapSamples(mask, limited, mask, grown);

@@ -42,13 +42,13 @@ class RecursiveSmoother {
   // One sweep down and one up, each from the input, joined symmetrically.
   void smoothColumns(Plane<i32> plane) const {
     const int width = plane.width;
-    const OwnedPlane<i32> down(memory_, plane.size());
+    OwnedPlane<i32> down(memory_, plane.size());
     std::copy_n(plane.row(0), width, down.row(0));
     for (int y = 1; y < plane.height; ++y) {
       advance(plane.row(y), down.row(y - 1), down.row(y), width);
     }
 
-    const Buffer<i32> up(memory_, width);
+    Buffer<i32> up(memory_, width);
     const int last = plane.height - 1;
     std::copy_n(plane.row(last), width, up.data());
     for (int y = last; y >= 0; --y) {
@@ -59,7 +59,7 @@ class RecursiveSmoother {
 
   // Along a row each step waits for the one before; as columns, many rows advance together.
   void smoothRows(Plane<i32> plane) const {
-    const OwnedPlane<i32> band(memory_, {kBandRows, plane.width});
+    OwnedPlane<i32> band(memory_, {kBandRows, plane.width});
     for (int top = 0; top < plane.height; top += kBandRows) {
       const Plane<i32> rows = plane.rows({top, std::min(top + kBandRows, plane.height)});
       const Plane<i32> columns = band.crop(Rect::of({rows.height, rows.width}));

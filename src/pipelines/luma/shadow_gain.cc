@@ -14,7 +14,7 @@ constexpr int kSurroundingsSigma = 16;
 constexpr float kUnity = 128;  // factors are filtered in this scale
 
 OwnedPlane<float> shadowFactors(MemoryManager* memory, ConstPlane<i32> lumaQ8, double gain) {
-  const OwnedPlane<i32> surroundings = clonePlane(memory, lumaQ8);
+  OwnedPlane<i32> surroundings = clonePlane(memory, lumaQ8);
   wicken::gaussianBlurS32(memory, surroundings, kSurroundingsSigma);
   const auto factor = [gain](i32 levelQ8) {
     const int depth = std::max(kShadowsEnd - levelQ8 / 256, 0);
@@ -26,7 +26,7 @@ OwnedPlane<float> shadowFactors(MemoryManager* memory, ConstPlane<i32> lumaQ8, d
 }  // namespace
 
 void applyShadowGain(MemoryManager* memory, Plane<i32> lumaQ8, double gain) {
-  const OwnedPlane<float> factors = shadowFactors(memory, lumaQ8, gain);
+  OwnedPlane<float> factors = shadowFactors(memory, lumaQ8, gain);
   const auto guide = mappedPlane<i32>(
       memory, [](i32 luma) { return luma / 256; }, lumaQ8);
   wicken::guidedFilterF32(memory, guide, factors, factors,

@@ -114,7 +114,7 @@ void weighFrames(Capture& capture, u8 target, OwnedPlane<u8> Frame::*weights) {
     for (int y = rows.begin; y < rows.end; ++y) {
       const u8* chosen = choice.choose(y);
       for (int k = 0; k < capture.activeCount(); ++k) {
-        const Frame& frame = capture.frames[k];
+        Frame& frame = capture.frames[k];
         weighRow(frame, k, chosen, y, frame.*weights);
       }
     }

@@ -43,7 +43,7 @@ OwnedPlane<u8> usableArea(const Capture& capture, int index) {
   OwnedPlane<u8> mask = mappedPlane<u8>(capture.memory, usable, luma, capture.colourMask);
   shrink(capture.traits, mask, kSpeckRadius);
   wicken::growMask(mask, kSpeckRadius);
-  const OwnedPlane<u8> core = clonePlane(capture.memory, mask);
+  OwnedPlane<u8> core = clonePlane(capture.memory, mask);
   shrink(capture.traits, core, kRimWidth);
   mergeMask(mask, core, mappedPlane<u8>(capture.memory, ramp, luma, capture.colourMask).view());
   return mask;

@@ -175,8 +175,8 @@ OwnedPlane<u8> growMarks(const GhostScene& scene, ConstPlane<u8> marks, bool isD
 
   OwnedPlane<u8> mask =
       crowdedMarks(scene.memory, marks, isDarkFrame ? kCompanyInDarkFrame : kCompany);
-  const OwnedPlane<u8> thin = slenderParts(scene.memory, mask, kThinRadius);
-  const OwnedPlane<u8> narrow = slenderParts(scene.memory, mask, kNarrowRadius);
+  OwnedPlane<u8> thin = slenderParts(scene.memory, mask, kThinRadius);
+  OwnedPlane<u8> narrow = slenderParts(scene.memory, mask, kNarrowRadius);
   subtractMask(mask, thin);
   subtractMask(mask, narrow);
   addMask(mask, crowdedMarks(scene.memory, marks, kDense).view());

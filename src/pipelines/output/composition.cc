@@ -122,7 +122,7 @@ class LayerPainter {
   const ConstPlane<u8> luma_;
   FrameRebuilder rebuilder_;
   GuidedWeightRows guided_;
-  const OwnedPlane<u8> weights_;
+  OwnedPlane<u8> weights_;
   Cover cover_ = Cover::kNothing;
 };
 
@@ -130,7 +130,7 @@ void paintBand(Capture& capture, const std::vector<Layer>& layers, ConstPlane<i1
                Range pairs) {
   std::deque<LayerPainter> painters;
   for (const Layer& layer : layers) painters.emplace_back(capture.memory, layer, fusedLumaQ4);
-  const OwnedPlane<u8> scratchRows(capture.memory, {capture.size.width, 3});
+  OwnedPlane<u8> scratchRows(capture.memory, {capture.size.width, 3});
   const RowPair scratch{{scratchRows.row(0), scratchRows.row(1)}, scratchRows.row(2)};
   const Plane<u8> luma = lumaOf(capture.picture.record);
   const Plane<u8> chroma = chromaOf(capture.picture.record);

@@ -51,7 +51,7 @@ class FrameRebuilder {
   Level ownHalf_, ownQuarter_;          // the frame's luma pyramid, in Q4
   Level rebuiltQuarter_, rebuiltHalf_;  // the same on the way back down
   Level uShiftQuarter_, vShiftQuarter_;
-  const OwnedPlane<i16> shifts_;  // one row for each byte of a chroma pair
+  OwnedPlane<i16> shifts_;  // one row for each byte of a chroma pair
 };
 
 }  // namespace lowlux

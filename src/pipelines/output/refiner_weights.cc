@@ -14,7 +14,7 @@ namespace {
 constexpr int kSmallestFitRadius = 50;
 constexpr float kFlatVariance = 10;
 
-void sampleMapRow(const ImageRecord& picture, const RefineMaps& maps, int y) {
+void sampleMapRow(const ImageRecord& picture, RefineMaps& maps, int y) {
   const u8* luma = lumaOf(picture).row(4 * y);
   const u8* chroma = chromaOf(picture).row(2 * y);
   u8* sampled = maps.luma.row(y);

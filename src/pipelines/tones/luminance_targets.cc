@@ -32,7 +32,7 @@ int stretched(i32 sample, int black, int white, int range) {
 // The darkest luminance; but of undershoots below 0, the worst hundredth of the picture is ignored.
 int blackLevelHint(MemoryManager* memory, ConstPlane<i16> luminance, int lowest) {
   if (lowest >= 0) return lowest;
-  const Buffer<i16> undershoots(memory, luminance.size().area());
+  Buffer<i16> undershoots(memory, luminance.size().area());
   i16* end = undershoots.data();
   forEachSample(
       [&](i16 level) {
@@ -48,7 +48,7 @@ int blackLevelHint(MemoryManager* memory, ConstPlane<i16> luminance, int lowest)
 }  // namespace
 
 void normaliseShadowLuma(MemoryManager* memory, ConstPlane<u8> referenceLuma, Plane<i32> fused) {
-  const OwnedPlane<i16> luminance = twelveBitLuminance(memory, fused);
+  OwnedPlane<i16> luminance = twelveBitLuminance(memory, fused);
   const int black =
       luminanceStatistics(referenceLuma, luminance, lowestSample(luminance), 0, kWhite12);
   mapSamples(
@@ -59,13 +59,13 @@ void normaliseShadowLuma(MemoryManager* memory, ConstPlane<u8> referenceLuma, Pl
 void mapLuminanceTargets(MemoryManager* memory, ConstPlane<u8> referenceLuma,
                          ConstPlane<u8> bestExposedLuma, Plane<i32> fused,
                          const PipelineTraits::Tones& tones) {
-  const OwnedPlane<i16> luminance = twelveBitLuminance(memory, fused);
+  OwnedPlane<i16> luminance = twelveBitLuminance(memory, fused);
   const int lowest = lowestSample(luminance);
   const int hint = blackLevelHint(memory, luminance, lowest);
   const int black = luminanceStatistics(referenceLuma, luminance, lowest, hint, kWhite12);
 
   const int searchLimit = std::max<int>(highestSample(luminance), kLeastSearchLimit);
-  const BrightnessTargets targets =
+  BrightnessTargets targets =
       searchTargetBrightness(memory, bestExposedLuma, luminance, searchLimit, kTile);
   printLine("MaxLum = %d", targets.global);
   printLine("MinLum = %d", hint);

@@ -71,7 +71,7 @@ void darkenColourHighlights(MemoryManager* memory, const Frame& darkest, Plane<u
   const auto isStrong = [](u8 r, u8 g, u8 b) {
     return std::max({r, g, b}) >= kStrongColour ? 255 : 0;
   };
-  const OwnedPlane<u8> lights =
+  OwnedPlane<u8> lights =
       mappedPlane<u8>(memory, isStrong, darkest.colourR, darkest.colourG, darkest.colourB);
   if (highestSample(lights) == 0) return;
   wicken::growMask(lights, kLightGrowth);

@@ -130,7 +130,7 @@ ImgStatus ImgBoxMeanThreaded(ConstPlane<u8> src, Plane<u8> dst, int radius) try 
   if (src.empty()) return ImgOk;
   if (radius > src.width) radius = largestOddUpTo(src.width);
   if (radius > kLargestBoxRadius) return ImgErrUnsupported;
-  const OwnedPlane<u32> prefixes(nullptr, {src.width + 2 * radius + 1, kBands});
+  OwnedPlane<u32> prefixes(nullptr, {src.width + 2 * radius + 1, kBands});
   runRowBands(src.height, prefixes.height, [&](int band, Range rows) {
     ImgBoxMeanBand(src, dst, rows, radius, prefixes.row(band));
   });

@@ -34,7 +34,7 @@ ImgStatus ImgResizeProcess(const ImgResizeEngine* engine, const ImageRecord* src
     return ImgErrUnsupported;
   }
   const i64 bandBytes = halfPixelScratchBytes(dst->i32Width);
-  const Buffer<u8> scratch(nullptr, engine->threads() * bandBytes);
+  Buffer<u8> scratch(nullptr, engine->threads() * bandBytes);
   std::atomic<ImgStatus> status = ImgOk;  // the bands fail all alike, or none does
   const LentPool lent(engine->pool());
   runRowBands(dst->i32Height, engine->threads(), [&](int band, Range rows) {
@@ -57,7 +57,7 @@ ImgStatus ImgResizeBand(Scratch scratch, const ImageRecord* src, const ImageReco
   }
   const i64 bytes = halfPixelScratchBytes(dst->i32Width);
   if (!scratch.data()) {
-    const Buffer<u8> own(nullptr, bytes);
+    Buffer<u8> own(nullptr, bytes);
     return kernel(own, src, dst, rows);
   }
   return std::ssize(scratch) < bytes ? ImgErrUnsupported : kernel(scratch, src, dst, rows);

@@ -90,7 +90,7 @@ TEST(Arena, MergesNeighboursInEveryOrderOfRelease) {
 }
 
 TEST(Arena, CountsWholeCacheLinesAndRemembersItsPeak) {
-  const Buffer<std::byte> storage(nullptr, 4096);
+  Buffer<std::byte> storage(nullptr, 4096);
   Arena arena(storage);
   void* small = arena.allocate(48);
   arena.release(arena.allocate(49));
@@ -104,7 +104,7 @@ TEST(MemoryManager, StaysInsideABlockOfAnyAlignmentAndSize) {
   EXPECT_EQ(MMemMgrCreate(nullptr, kMegabyte), nullptr);
   for (int offset = 0; offset < 64; offset += 7) {
     for (int size = 0; size < 640; size += 9) {
-      const Buffer<u8> storage(nullptr, offset + size);
+      Buffer<u8> storage(nullptr, offset + size);
       MemoryManager* manager = MMemMgrCreate(storage.data() + offset, size);
       EXPECT_TRUE(manager || size < int{kBookkeeping});
       if (!manager) continue;
@@ -140,7 +140,7 @@ TEST(Buffer, RefusesSizesThatOverflow) {
 }
 
 TEST(Buffer, ReturnsToTheManagerItCameFromAfterAMove) {
-  const Buffer<std::byte> storage(nullptr, 4096);
+  Buffer<std::byte> storage(nullptr, 4096);
   Arena arena(storage);
   Buffer<int> first(&arena, 100);
   Buffer<int> second(nullptr, 7);

@@ -51,11 +51,11 @@ std::vector<int> slowOrigins(int length) {
 
 // Not yet rounded.
 OwnedPlane<double> slowDenoise(ConstPlane<u8> src, float high, float low) {
-  const auto noise = test::drawPlane<float>(
+  auto noise = test::drawPlane<float>(
       {16, 16}, [=](int u, int v) { return u + v < 9 ? low * low : high * high; });
   recursiveGaussianF32(noise, noise, 1);
   const auto window = [](int i) { return std::min({i + 1, 4, 16 - i}); };
-  const OwnedPlane<double> sum(nullptr, src.size(), 0), weight(nullptr, src.size(), 0);
+  OwnedPlane<double> sum(nullptr, src.size(), 0), weight(nullptr, src.size(), 0);
   for (const int top : slowOrigins(src.height)) {
     for (const int left : slowOrigins(src.width)) {
       ExactBlock block;
@@ -102,8 +102,7 @@ TEST(Dct16x16, MatchesTheMatrixFormAndComesBack) {
 
 TEST(RecursiveGaussian, SpreadsAnImpulseLikeAGaussian) {
   for (const float sigma : {1.5f, 4.0f}) {
-    const auto plane =
-        test::drawPlane<float>({61, 51}, [](int x, int y) { return x == 30 && y == 25; });
+    auto plane = test::drawPlane<float>({61, 51}, [](int x, int y) { return x == 30 && y == 25; });
     recursiveGaussianF32(plane, plane, sigma);
     const double peak = 1 / (2 * std::numbers::pi * sigma * sigma);
     const auto gaussian = test::drawPlane<double>(plane.size(), [=](int x, int y) {
@@ -116,8 +115,8 @@ TEST(RecursiveGaussian, SpreadsAnImpulseLikeAGaussian) {
 // The widest crosses tiles; the highest is cut into bands, which must not see each other's results.
 TEST(DctDenoisePlane, RoundsTheObviousFormInPlaceOrNot) {
   for (const Size size : {Size{16, 16}, {17, 21}, {22, 28}, {39, 32}, {513, 19}, {257, 937}}) {
-    const auto plane = noisyPatches(size);
-    const auto dst = test::flatPlane<u8>(size, 0, 7);
+    auto plane = noisyPatches(size);
+    auto dst = test::flatPlane<u8>(size, 0, 7);
     test::TestMemory memory;
     const float low = size.width % 2 == 0 ? 25 : 10;
     dctDenoisePlane(&memory, plane, dst, 25, low);
@@ -130,7 +129,7 @@ TEST(DctDenoisePlane, RoundsTheObviousFormInPlaceOrNot) {
 TEST(DenoiseBlocks, GivesTheSameBytesOnEveryProcessorWithAnyWorkers) {
   for (const int workers : {1, 4}) {
     const WorkerBudget budget(workers);
-    const auto plane = noisyPatches({610, 403});
+    auto plane = noisyPatches({610, 403});
     denoiseBlocks(nullptr, plane, 6);
     u32 checksum = 0;
     forEachSample([&](u8 sample) { checksum = checksum * 31 + sample; }, plane);
@@ -139,7 +138,7 @@ TEST(DenoiseBlocks, GivesTheSameBytesOnEveryProcessorWithAnyWorkers) {
 }
 
 TEST(DenoiseBlocks, IsTheBlockPassAndThenTheMedian) {
-  const auto plane = noisyPatches({40, 30}), expected = noisyPatches({40, 30});
+  auto plane = noisyPatches({40, 30}), expected = noisyPatches({40, 30});
   dctDenoisePlane(nullptr, expected, expected, 15, 15);
   medianFilter3x3(nullptr, expected, expected);
   denoiseBlocks(nullptr, plane, 6);
@@ -150,7 +149,7 @@ TEST(DenoiseBlocks, ChangesNothingWithoutSigmaOrRoomForABlock) {
   const std::pair<Size, float> cases[] = {
       {{20, 20}, 0}, {{20, 20}, -1}, {{15, 40}, 5}, {{40, 10}, 5}, {{1, 1}, 5}};
   for (const auto& [size, sigma] : cases) {
-    const auto plane = noisyPatches(size);
+    auto plane = noisyPatches(size);
     denoiseBlocks(nullptr, plane, sigma);
     EXPECT_TRUE(samePlanes(plane, noisyPatches(size)));
   }

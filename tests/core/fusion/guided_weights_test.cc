@@ -19,7 +19,7 @@ int windowSum(Size size, int x, int y, Sample sample) {
 
 GuideCoefs plainFit(ConstPlane<u8> luma, ConstPlane<u8> mask) {
   const Size size = luma.size();
-  const auto slopes = flatPlane<i32>(size, 0);
+  auto slopes = flatPlane<i32>(size, 0);
   const auto offsets = drawPlane<i32>(size, [&](int x, int y) {
     const auto mean = [&](auto sample) { return float(1.0 / 81) * windowSum(size, x, y, sample); };
     const float mI = mean([&](int i, int j) { return luma.at(i, j); });
@@ -64,7 +64,7 @@ TEST(GuidedWeights, ASmallEpsGivesSteepLinesThatAreClamped) {
   const GuideCoefs coefs = fitGuideCoefs(nullptr, luma, mask, {.radius = 1, .eps = 0.01f});
   EXPECT_TRUE(samePlanes(coefs.slope, flatPlane<i16>({4, 4}, 32767)));
   EXPECT_TRUE(samePlanes(coefs.offset, flatPlane<i32>({4, 4}, -4096 * 1024)));
-  const auto weights = planeFromRows<u8>({{0, 130, 255, 128}});
+  auto weights = planeFromRows<u8>({{0, 130, 255, 128}});
   applyGuidedWeights(nullptr, coefs, weights, weights);
   EXPECT_TRUE(samePlanes(weights, planeFromRows<u8>({{0, 64, 128, 0}})));
 }
@@ -92,7 +92,7 @@ TEST(GuidedWeights, InterpolatesTheLargestOffsetsWithoutOverflow) {
 
 TEST(GuidedWeights, InterpolatedRowsLagAndEndFlat) {
   const auto coefs = planeFromRows<i16>({{0, -10}, {160, 160}, {7, 7}});
-  const auto rows = flatPlane<i16>({6, 12}, 0);
+  auto rows = flatPlane<i16>({6, 12}, 0);
   for (int y = 0; y < rows.height; ++y)
     interpolateCoefRow(coefs, 2, y, {0, rows.width}, rows.row(y));
   const std::vector<i16> first{0, -2, -5, -7, -7, -7}, last(6, 7);
@@ -121,7 +121,7 @@ int plainInterpolation(ConstPlane<T> coefs, int x, int y) {
 
 TEST(GuidedWeights, SteepestLinesDoNotOverflow) {
   const auto luma = planeFromRows<u8>({{0, 255}});
-  const auto weights = flatPlane<u8>({2, 1}, 1);
+  auto weights = flatPlane<u8>({2, 1}, 1);
   for (const int sign : {-1, 1}) {
     const GuideCoefs coefs{flatPlane<i16>({1, 1}, sign * 11 * 1024),
                            flatPlane<i32>({1, 1}, sign * 3000 * 1024)};
@@ -136,7 +136,7 @@ TEST(GuidedWeights, WeightsMatchThePlainForm) {
                            randomPlane<i32>(small, -50'000, 250'000, 2)};
     const Size size{8 * small.width, 8 * small.height};
     const auto luma = randomPlane<u8>(size, 0, 255, 3);
-    const auto weights = flatPlane<u8>(size, 0);
+    auto weights = flatPlane<u8>(size, 0);
     TestMemory memory;
     applyGuidedWeights(&memory, coefs, luma, weights);
     EXPECT_TRUE(samePlanes(weights, drawPlane<u8>(size, [&](int x, int y) {

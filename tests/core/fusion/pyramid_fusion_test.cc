@@ -76,8 +76,8 @@ TEST(PyramidFusion, BlendAddsAHalfAndTruncatesTowardZero) {
 
 TEST(PyramidFusion, WidenedBytesLieInTheMiddleOfTheirSteps) {
   const auto bytes = planeFromRows<u8>({{0, 1, 255}});
-  const auto q4 = flatPlane<i16>(bytes.size(), 0);
-  const auto q8 = flatPlane<i32>(bytes.size(), 0);
+  auto q4 = flatPlane<i16>(bytes.size(), 0);
+  auto q8 = flatPlane<i32>(bytes.size(), 0);
   widenPlaneQ4(bytes, q4);
   widenPlaneQ8(bytes, q8);
   EXPECT_TRUE(samePlanes(q4, planeFromRows<i16>({{8, 24, 4088}})));

@@ -175,11 +175,11 @@ TEST(WarpImage, FillsTheRectangleItReportsWithTheMovedScene) {
   const Size size{120, 100};
   const MotionModel model{{0.9995, -0.03, 0.03, 0.9995}, {3.3, -4.6}, {2e-5, -1e-5}};
   const auto scene = [](Position v) { return 20.5 + v.x + v.y; };
-  const auto src = test::drawPlane<u8>(size, [&](double x, double y) { return scene({x, y}); });
+  auto src = test::drawPlane<u8>(size, [&](double x, double y) { return scene({x, y}); });
   const auto expected = test::drawPlane<u8>(size, [&](double x, double y) {
     return scene(model.map({x, y}));
   });
-  const auto dst = test::flatPlane<u8>(size, 0);
+  auto dst = test::flatPlane<u8>(size, 0);
 
   const Rect valid = warpImage(grayImageOf(src), grayImageOf(dst), model);
   EXPECT_TRUE(samePlanes(dst.crop(valid), expected.crop(valid), 1));
@@ -190,7 +190,7 @@ TEST(WarpImage, FillsTheRectangleItReportsWithTheMovedScene) {
 
 // Column 30 looks at 62.2 and leads column 31 to 63.2, past the last sample.
 TEST(WarpImage, ReadsNothingBeyondTheRightEdgeWhenItMagnifies) {
-  const auto src = test::flatPlane<u8>({64, 8}, 200), dst = test::flatPlane<u8>({64, 8}, 0);
+  auto src = test::flatPlane<u8>({64, 8}, 200), dst = test::flatPlane<u8>({64, 8}, 0);
   warpImage(grayImageOf(src), grayImageOf(dst), {.A = {0.25, 0, 0, 1}, .t = {54.7, 0}});
   EXPECT_EQ(dst.at(31, 0), 200);
 }
@@ -212,7 +212,7 @@ TEST(WarpImage, KeepsTheColoursOfRawImagesApart) {
       return ImageRecord{
           format, size.width, size.height, {reinterpret_cast<u8*>(plane.data)}, {2 * plane.pitch}};
     };
-    const auto src = seenAt({0, 0}), dst = seenAt({0, 0});
+    auto src = seenAt({0, 0}), dst = seenAt({0, 0});
     for (const Position shift : {Position{1.5, -0.5}, {-1, 2}}) {  // the first is no whole shift
       warpImage(recordOf(src), recordOf(dst), shiftBy(shift.x, shift.y));
       const auto expected = seenAt(shift);
@@ -238,9 +238,9 @@ TEST(WarpImage, CopiesForAShiftByWholePixels) {
       {shiftBy(50, 0), whole, {}, {}, {}},
       {shiftBy(1e30, NAN), {}, {}, {}, whole},
   };
-  const auto src = test::randomPlane<u8>(size, 1, 255);
+  auto src = test::randomPlane<u8>(size, 1, 255);
   for (const auto& c : cases) {
-    const auto dst = test::flatPlane<u8>(size, 0), expected = test::flatPlane<u8>(size, 0);
+    auto dst = test::flatPlane<u8>(size, 0), expected = test::flatPlane<u8>(size, 0);
     copyPlane(src.crop(c.from), expected.crop(c.to));
     EXPECT_EQ(warpImage(grayImageOf(src), grayImageOf(dst), c.model, c.area), c.reported);
     EXPECT_TRUE(samePlanes(dst, expected));
@@ -271,7 +271,7 @@ TEST(CopyImageOutsideRect, CopiesEveryPlaneAroundTheRectangle) {
       const NoiseImage src(format, size, 0), dst(format, size, 1), before(format, size, 1);
       copyImageOutsideRect(src.record, dst.record, rect);
       for (std::size_t i = 0; i < dst.planes.size(); ++i) {
-        const auto expected = clonePlane(nullptr, src.planes[i]);
+        auto expected = clonePlane(nullptr, src.planes[i]);
         copyPlane(before.planes[i].crop(rect), expected.crop(rect));
         EXPECT_TRUE(samePlanes(dst.planes[i], expected));
       }

@@ -43,7 +43,7 @@ struct Small {
                {y.data, first.data, second.data},
                {y.pitch, first.pitch, second.pitch}} {}
 
-  Result fill(const Frame& frame, int factor, std::optional<Rect> region = std::nullopt) const {
+  Result fill(const Frame& frame, int factor, std::optional<Rect> region = std::nullopt) {
     return downscaleFrame(frame.record, record, brightness, factor, region);
   }
   std::array<int, 3> at(int col, int row) const {
@@ -61,7 +61,7 @@ TEST(Downscale, EachFactorAveragesItsOwnSamples) {
                                           {109, 75, 157}, {121, 84, 152}};
   for (int factor = 1; factor <= 8; ++factor) {
     for (const PixelFormat format : {kNv21, kNv12}) {
-      const Small small({2, 2});
+      Small small({2, 2});
       ASSERT_EQ(small.fill(rampFrame({16, 16}, format), factor), kOk);
       auto expected = kExpected[factor - 1];
       if (format == kNv12 && factor >= 7) std::swap(expected[1], expected[2]);
@@ -71,7 +71,7 @@ TEST(Downscale, EachFactorAveragesItsOwnSamples) {
 }
 
 TEST(Downscale, FullSizeMixesChromaWithThePairBeforeInsideTheRegion) {
-  const Small small({4, 1});
+  Small small({4, 1});
   ASSERT_EQ(small.fill(rampFrame({8, 4}, kNv21), 1, Rect{2, 2, 6, 3}), kOk);
   EXPECT_TRUE(samePlanes(small.y, planeFromRows<u8>({{22, 23, 24, 25}})));
   EXPECT_TRUE(samePlanes(small.first, planeFromRows<u8>({{32, 32, 35, 33}})));
@@ -82,14 +82,14 @@ TEST(Downscale, BrightnessIsTheLargestChannel) {
   const auto flat = [](int value) { return [=](int, int) { return value; }; };
   const int kCases[][4] = {{128, 128, 128, 128}, {76, 85, 255, 254}, {200, 255, 128, 255}};
   for (const auto& [y, u, v, expected] : kCases) {
-    const Small small({2, 1});
+    Small small({2, 1});
     ASSERT_EQ(small.fill({{16, 8}, kNv12, flat(y), flat(u), flat(v)}, 8), kOk);
     EXPECT_EQ(small.brightness.at(1, 0), expected);
   }
 }
 
 TEST(Downscale, Factor8TakesWholePairsOfBlocksAndRepeatsARowForTheRest) {
-  const Small small({3, 2});
+  Small small({3, 2});
   ASSERT_EQ(small.fill(rampFrame({30, 12}, kNv21), 8), kOk);
   EXPECT_TRUE(samePlanes(small.y, planeFromRows<u8>({{33, 41, kUntouched}, {33, 41, kUntouched}})));
   EXPECT_EQ(small.at(1, 1), small.at(1, 0));
@@ -100,7 +100,7 @@ TEST(Downscale, OverhangingBlocksRepeatTheEdgeAndStayInsideTheOutput) {
   const auto flat = [](int, int) { return 128; };
   const Frame frame({22, 10}, kNv21, flat, flat, flat);
   for (int factor = 1; factor <= 7; ++factor) {
-    const Small small({ceilDiv(22, factor), ceilDiv(10, factor)});
+    Small small({ceilDiv(22, factor), ceilDiv(10, factor)});
     ASSERT_EQ(small.fill(frame, factor), kOk);
     const auto expected = flatPlane<u8>(small.y.size(), factor < 5 ? 128 : 127);
     EXPECT_TRUE(samePlanes(small.y, expected)) << "factor " << factor;
@@ -110,7 +110,7 @@ TEST(Downscale, OverhangingBlocksRepeatTheEdgeAndStayInsideTheOutput) {
 
 TEST(Downscale, WritesNothingWhenItCannotWork) {
   Frame frame = rampFrame({32, 32}, kNv21);
-  const Small small({2, 2});
+  Small small({2, 2});
   EXPECT_EQ(small.fill(frame, 0), kInvalidArgument);
   EXPECT_EQ(small.fill(frame, 2, Rect{-2, 0, 8, 8}), kInvalidArgument);
   EXPECT_EQ(small.fill(frame, 9), kOk);
@@ -123,9 +123,9 @@ TEST(Downscale, LumaAloneEqualsTheFramesFirstPlane) {
   Random random;
   const auto noise = [&](int x, int) { return x < 8 ? 255 : random.between(0, 255); };
   const Frame frame({8 * 86, 24}, kNv21, noise, noise, noise);
-  const Small small({86, 3});
+  Small small({86, 3});
   ASSERT_EQ(small.fill(frame, 8), kOk);
-  const auto luma = flatPlane<u8>({86, 3}, 0);
+  auto luma = flatPlane<u8>({86, 3}, 0);
   downscaleLumaBy8(frame.luma, luma);
   EXPECT_TRUE(samePlanes(luma, small.y));
 }

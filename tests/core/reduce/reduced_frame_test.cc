@@ -7,8 +7,8 @@ namespace lowlux::test {
 namespace {
 
 OwnedPlane<u8> plainChannel(ConstPlane<u8> pairs, int offset) {
-  const auto channel = drawPlane<u8>({pairs.width / 2, pairs.height},
-                                     [&](int x, int y) { return pairs.at(2 * x + offset, y); });
+  auto channel = drawPlane<u8>({pairs.width / 2, pairs.height},
+                               [&](int x, int y) { return pairs.at(2 * x + offset, y); });
   return plainReduction<u8>(plainReduction<u8>(channel).view());
 }
 
@@ -16,7 +16,7 @@ TEST(ReducedFrame, EqualsWholeLevelsReducedInTurn) {
   const std::pair<Size, PixelFormat> kCases[] = {
       {{2, 2}, kNv12}, {{16, 8}, kNv21}, {{74, 26}, kNv12}, {{608, 408}, kNv21}};
   for (const auto& [size, format] : kCases) {
-    const auto luma = randomPlane<u8>(size, 0, 255);
+    auto luma = randomPlane<u8>(size, 0, 255);
     const auto pairs = randomPlane<u8>({size.width, size.height / 2}, 0, 255, 2, 10);
     const ImageRecord frame{
         format, size.width, size.height, {luma.data, pairs.data}, {luma.pitch, pairs.pitch}};

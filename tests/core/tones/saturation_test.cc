@@ -28,9 +28,9 @@ TEST(Saturation, AdjustsOneColour) {
 
 TEST(Saturation, LeavesColoursOutsideTheCubeAndMeasuresThePictureBefore) {
   // In RGB: (200, 100, 50), (255, 196, 200), (254, 195, 199), (5, 15, -45).
-  const auto y = planeFromRows<u8>({{124, 214}, {213, 5}});
-  const auto u = planeFromRows<u8>({{86, 120}, {120, 100}});
-  const auto v = planeFromRows<u8>({{182, 157}, {157, 128}});
+  auto y = planeFromRows<u8>({{124, 214}, {213, 5}});
+  auto u = planeFromRows<u8>({{86, 120}, {120, 100}});
+  auto v = planeFromRows<u8>({{182, 157}, {157, 128}});
   EXPECT_EQ(applySaturation(y, u, v, -100), (178 + 126 + 112) / 3);
   EXPECT_TRUE(samePlanes(y, planeFromRows<u8>({{125, 214}, {224, 5}})));
   EXPECT_TRUE(samePlanes(u, planeFromRows<u8>({{128, 120}, {128, 100}})));

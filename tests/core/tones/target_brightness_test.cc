@@ -61,8 +61,8 @@ TEST(TargetBrightness, ATileLeavesItsNeighbourOnlyWhenThatPays) {
   for (const auto& c : cases) {
     const int left = c.tile * kTile.width;
     for (const int votes : {c.votesNeeded - 1, c.votesNeeded}) {
-      const auto luma = flatPlane<u8>({2 * kTile.width, 1}, 255);
-      const auto level = flatPlane<i16>(luma.size(), 2900);
+      auto luma = flatPlane<u8>({2 * kTile.width, 1}, 255);
+      auto level = flatPlane<i16>(luma.size(), 2900);
       std::fill_n(&luma.at(left, 0), kTile.width, 220);
       std::fill_n(&level.at(left, 0), votes, c.wanted - 80);
       const auto targets = searchTargetBrightness(nullptr, luma, level, 5500, kTile);

@@ -34,8 +34,8 @@ struct Spot {
 
 // Each spot has the response strength^2 at its own position, and none elsewhere.
 std::vector<Corner> cornersOf(const std::vector<Spot>& spots, CornerGrid grid) {
-  const auto gx = flatPlane<i8>({101, 60}, 0);
-  const auto gy = flatPlane<i8>({101, 60}, 0);
+  auto gx = flatPlane<i8>({101, 60}, 0);
+  auto gy = flatPlane<i8>({101, 60}, 0);
   for (const auto& [x, y, strength] : spots) {
     gx.at(x - 1, y - 1) = gy.at(x + 1, y + 1) = static_cast<i8>(strength);
   }

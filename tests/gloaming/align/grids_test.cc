@@ -10,7 +10,7 @@ using namespace test;
 
 struct Grid {
   explicit Grid(Size nodes) : x(nullptr, nodes, 0), y(nullptr, nodes, 0) {}
-  operator PositionGrid() const { return {x, y}; }
+  operator PositionGrid() { return {x, y}; }
 
   OwnedPlane<float> x, y;
 };
@@ -27,7 +27,7 @@ TEST(FaceRegion, GrowsIntoTheMaskButNotPastTheChin) {
 }
 
 TEST(FaceRegion, CellsTakeTheLabelOfTheirMajority) {
-  const auto mask = drawPlane<u8>({113, 120}, [](int, int y) { return y < 26 ? 255 : 0; });
+  auto mask = drawPlane<u8>({113, 120}, [](int, int y) { return y < 26 ? 255 : 0; });
   MarkFaceRegion(mask, {0, 10, 10, 40});
   const MaskCellSummary summary = SummariseMaskCells(mask);
   EXPECT_EQ(summary.fine.labels[0], Label::kMasked);
@@ -43,10 +43,10 @@ TEST(PositionGrids, TakeTheDenseFlowInTheMaskAndWhereItAgreesAroundIt) {
   constexpr Size kWork{32, 16};
   const auto mask = drawPlane<u8>({128, 64}, [](int x, int) { return x / 16 == 2 ? 255 : 0; });
   const GridMasks masks = BuildGridMasks(nullptr, mask, kWork);
-  const OwnedPlane<Point<float>> model(nullptr, kWork), dense(nullptr, kWork, {2.5, 0});
+  OwnedPlane<Point<float>> model(nullptr, kWork), dense(nullptr, kWork, {2.5, 0});
   ModelToFlowMaps({}, shiftBy(8, 0).as<float>(), {}, 4, model);
   fillPlane(dense.crop({8, 0, 16, 16}), {5, 0});
-  const Grid grid({10, 6});
+  Grid grid({10, 6});
   FillGridsFromDenseFlow(dense, model, masks, 4, 16, grid);
   EXPECT_TRUE(samePlanes(grid.x.rows({5, 6}),
                          planeFromRows<float>({{8, 26, 52, 56, 72, 88, 104, 120, 136, 152}})));
@@ -57,7 +57,7 @@ TEST(PositionGrids, AreSmoothedOnlyAtTheMasksEdge) {
   for (const auto& [smooth, inside] :
        {std::pair(&SmoothGridAtMaskBoundary, 255), std::pair(&SmoothGridAtFaceBoundary, 128)}) {
     const auto mask = drawPlane<u8>({128, 64}, [v = inside](int x, int) { return x > 50 ? v : 0; });
-    const Grid grid({10, 6});
+    Grid grid({10, 6});
     fillPlane(grid.x.crop({4, 0, 10, 6}), 8);
     smooth(nullptr, mask, 16, grid);
     EXPECT_TRUE(samePlanes(grid.x.rows({0, 1}),
@@ -127,12 +127,12 @@ TEST(DenseFlow, EveryPresetGivesAFlowOfFullSize) {
 }
 
 TEST(DenseFlow, CopiesLevelsAndJoinsPlanes) {
-  const OwnedPlane<u8> copy(nullptr, {3, 2});
+  OwnedPlane<u8> copy(nullptr, {3, 2});
   DenseResize(planeFromRows<u8>({{1, 2}, {3, 4}, {5, 6}}).view(), copy, 1);
   EXPECT_TRUE(samePlanes(copy, planeFromRows<u8>({{1, 2, 2}, {3, 4, 4}})));
 
   const auto x = planeFromRows<float>({{1, 2}}), y = planeFromRows<float>({{3, 4}});
-  const OwnedPlane<Point<float>> flow(nullptr, x.size());
+  OwnedPlane<Point<float>> flow(nullptr, x.size());
   InterleaveFlowPlanes(x, y, flow);
   EXPECT_EQ(flow.at(1, 0), (Point<float>{2, 4}));
 }

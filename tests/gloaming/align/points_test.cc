@@ -108,7 +108,7 @@ TEST(Detector, CoversTheWeakHalfOfAPictureToo) {
 }
 
 TEST(TrackingWindow, InterpolatesExactly) {
-  const auto image = randomPlane<u8>({30, 30}, 0, 1);
+  auto image = randomPlane<u8>({30, 30}, 0, 1);
   mapSamples(
       image, [](u8 bit) { return 255 * bit; }, image.view());
   const WindowLayout layout{{21, 21}};

@@ -66,7 +66,7 @@ TEST(AlignMatrix, ViewsKnowTheirBufferAndKeepItAlive) {
 }
 
 TEST(AlignMatrix, MakesBordersOfAnyWidthAndTransposes) {
-  const auto source = planeFromRows<u8>({{1, 2, 3}});
+  auto source = planeFromRows<u8>({{1, 2, 3}});
   const auto wrapped = AlignMatrixWrapImage(grayImageOf(source));
   const auto padded = AlignMatrixCreate<u8>(nullptr, {12, 2});
   AlignMatrixCopyMakeBorder(wrapped, padded, {1, 1}, Border::kMirror);
@@ -105,7 +105,7 @@ TEST(AlignImage, LaysEveryFamilyOut) {
 
 TEST(AlignKernels, TreatTheEdgeEachInItsWay) {
   const auto ramp = drawPlane<u8>({5, 3}, [](int x, int y) { return 16 * x + 64 * y; });
-  const OwnedPlane<u8> half(nullptr, {3, 2});
+  OwnedPlane<u8> half(nullptr, {3, 2});
   ASSERT_EQ(HalfDownChecked(ramp, half), kOk);
   EXPECT_TRUE(samePlanes(half, planeFromRows<u8>({{40, 64, 88}, {104, 128, 152}})));
   HalfDownReplicate(ramp, half);
@@ -113,7 +113,7 @@ TEST(AlignKernels, TreatTheEdgeEachInItsWay) {
   EXPECT_EQ(HalfDownChecked(ramp, half.rows({0, 1})), kInvalidArgument);
   EXPECT_TRUE(samePlanes(QuarterDown(nullptr, ramp).plane(), planeFromRows<u8>({{60, 100}})));
 
-  const OwnedPlane<i16> dx(nullptr, ramp.size()), dy(nullptr, ramp.size());
+  OwnedPlane<i16> dx(nullptr, ramp.size()), dy(nullptr, ramp.size());
   ScharrImage(ramp, dx, dy);
   EXPECT_TRUE(samePlanes(dx.crop({3, 0, 5, 2}), planeFromRows<i16>({{512, 0}, {512, 0}})));
   EXPECT_TRUE(samePlanes(dy.crop({3, 0, 5, 2}), planeFromRows<i16>({{0, 0}, {2048, 2048}})));
@@ -121,7 +121,7 @@ TEST(AlignKernels, TreatTheEdgeEachInItsWay) {
 
 TEST(AlignKernels, WriteSlopesOnlyAroundPointsAndClearTheirBorder) {
   const auto ramp = drawPlane<u8>({7, 4}, [](int x, int) { return x; });
-  const OwnedPlane<i16> dx(nullptr, ramp.size(), 9), dy(nullptr, ramp.size(), 9);
+  OwnedPlane<i16> dx(nullptr, ramp.size(), 9), dy(nullptr, ramp.size(), 9);
   const Point<float> points[] = {{1, 0}, {-50, 0}};
   ScharrAroundPoints(ramp, points, {3, 3}, 0.5f, dx, dy);
   EXPECT_TRUE(samePlanes(dx.rows({2, 4}),

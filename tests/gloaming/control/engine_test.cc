@@ -14,7 +14,7 @@ namespace lowlux::gloaming {
 namespace {
 
 TEST(GloamingProcess, RefusesWhatItCannotMerge) {
-  const Image image = *wicken::imageCreate(nullptr, {128, 104}, kNv21);
+  Image image = *wicken::imageCreate(nullptr, {128, 104}, kNv21);
   const Image result = *wicken::imageCreate(nullptr, {128, 104}, kNv21);
   std::ranges::fill(image.pixels, 90);
   const ImageRecord good = image.record, out = result.record;

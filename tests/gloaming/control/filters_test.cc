@@ -29,7 +29,7 @@ int sixBack(int at, int offset, int count) {
 template <typename T, typename Filter>
 void expectCrossMedian(Filter filter, int channels, std::vector<int> distances, EdgeRule columns,
                        EdgeRule rows, bool refusesNoDestination = false) {
-  const auto src = test::randomPlane<T>({74, 67}, 0, sizeof(T) == 1 ? 255 : 1023);
+  auto src = test::randomPlane<T>({74, 67}, 0, sizeof(T) == 1 ? 255 : 1023);
   const auto expected = test::drawPlane<T>(src.size(), [&](int x, int y) {
     std::vector<int> values{src.at(x, y)};
     for (const int distance : distances) {
@@ -42,7 +42,7 @@ void expectCrossMedian(Filter filter, int channels, std::vector<int> distances, 
     std::ranges::sort(values);
     return values[values.size() / 2];
   });
-  const auto dst = test::flatPlane<T>(src.size(), 0, 9);
+  auto dst = test::flatPlane<T>(src.size(), 0, 9);
   for (const Plane<T> to : {dst.view(), refusesNoDestination ? src.view() : Plane<T>()}) {
     if constexpr (std::is_invocable_v<Filter, MemoryManager*, Plane<T>, Plane<T>>) {
       filter(nullptr, src, to);
@@ -90,7 +90,7 @@ TEST(MaskBlend, MixesTheChosenPlanesBlockByBlock) {
 
 TEST(MaskMorphology, ErodesWhatIsNotFullAndDilatesWhatIsNotEmpty) {
   const auto src = planeFromRows<u8>({{255, 255, 255, 64, 0, 0, 0, 0, 0}});
-  const auto dst = test::flatPlane<u8>(src.size(), 7);
+  auto dst = test::flatPlane<u8>(src.size(), 7);
   for (const auto& [operation, width] : {std::pair{MaskErode3Parallel8, 2},
                                          {MaskDilate5Parallel8, 6},
                                          {MaskDilate7Parallel8, 7},
@@ -102,7 +102,7 @@ TEST(MaskMorphology, ErodesWhatIsNotFullAndDilatesWhatIsNotEmpty) {
 }
 
 TEST(ResizeNearest, RoundsPositionsAndStaysInside) {
-  const auto dst = test::flatPlane<u8>({2, 4}, 7);
+  auto dst = test::flatPlane<u8>({2, 4}, 7);
   ResizeNearestParallel(nullptr, planeFromRows<u8>({{1, 2, 3}, {4, 5, 6}}).view(), dst);
   EXPECT_TRUE(samePlanes(dst, planeFromRows<u8>({{1, 3}, {4, 6}, {4, 6}, {4, 6}})));
 }

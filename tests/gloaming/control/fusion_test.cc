@@ -79,8 +79,8 @@ Image merged(PixelFormat format, void (*set)(GloamingParams&), bool withMask = f
   }
   const GloamingHandle engine = makeEngine();
   if (withMask) {  // marks the left part, and has half the size
-    const auto fade = test::drawPlane<u8>(
-        kSize.halved(), [](int x, int) { return std::clamp(16 * (x - 200), 0, 255); });
+    auto fade = test::drawPlane<u8>(kSize.halved(),
+                                    [](int x, int) { return std::clamp(16 * (x - 200), 0, 255); });
     EXPECT_EQ(GloamingCheckScene(*engine, grayImageOf(fade), 1), kOk);
   }
   GloamingParams params = GloamingGetDefaultParam();

@@ -12,7 +12,7 @@ using test::planeFromRows;
 using test::samePlanes;
 
 TEST(GhostKernels, SpreadAndSumOneClampedDifference) {
-  const auto zeros = test::flatPlane<u8>({6, 4}, 0), out = test::flatPlane<u8>({6, 4}, 7);
+  auto zeros = test::flatPlane<u8>({6, 4}, 0), out = test::flatPlane<u8>({6, 4}, 7);
   const auto differenceAt = [&](int column) {
     auto plane = test::flatPlane<u8>(zeros.size(), 0);
     plane.at(column, 0) = 255;
@@ -28,7 +28,7 @@ TEST(GhostKernels, SpreadAndSumOneClampedDifference) {
   Max5x5Parallel8(nullptr, differenceAt(2).view(), out);
   EXPECT_TRUE(samePlanes(out, block({5, 3})));
 
-  const auto sums = test::flatPlane<u16>(zeros.size(), 7);
+  auto sums = test::flatPlane<u16>(zeros.size(), 7);
   const Plane<u16> corner = sums.crop({0, 0, 3, 2});
   BoxSum6x6Down2Parallel8(nullptr, differenceAt(0).view(), corner);
   EXPECT_TRUE(samePlanes(corner, planeFromRows<u16>({{360, 120, 0}, {120, 40, 0}})));
@@ -94,7 +94,7 @@ TEST(GhostLevels, TheWorstPlaneDecidesAndLoneWeakMatchesGo) {
       maps[0], planeFromRows<u8>({{0, 0, 255, 63}, {63, 0, 63, 255}, {127, 255, 255, 127}})));
 
   maps[2].at(3, 1) = 63;
-  const auto combined = test::flatPlane<u8>({4, 3}, 7);
+  auto combined = test::flatPlane<u8>({4, 3}, 7);
   EXPECT_EQ(CombineGhostMaps(nullptr, maps, 1, combined), 8.0f / 12);
   EXPECT_TRUE(samePlanes(
       combined, planeFromRows<u8>({{255, 255, 0, 192}, {192, 255, 192, 0}, {128, 0, 0, 128}})));

@@ -25,8 +25,8 @@ TEST(WarpSampling, InterpolatesPositionsAndRoundsAlmostDown) {
 }
 
 TEST(WarpSampling, CheckPointsAreNineOfTheBlocksPositions) {
-  const OwnedPlane<i32> all(nullptr, {16, 16}), nine(nullptr, {16, 16}, 0);
-  const OwnedPlane<i32> halfOfAll(nullptr, {8, 8}), halfOfNine(nullptr, {8, 8}, 0);
+  OwnedPlane<i32> all(nullptr, {16, 16}), nine(nullptr, {16, 16}, 0);
+  OwnedPlane<i32> halfOfAll(nullptr, {8, 8}), halfOfNine(nullptr, {8, 8}, 0);
   const CellCorners corners{1000, 5001, 1100, 5300};
   FillPositionBlock(corners, 16, all);
   FillPositionCheckPoints(corners, 16, nine);
@@ -95,7 +95,7 @@ TEST(WarpMerge, MatchesThePlainFormOnShakenAndFoldedGrids) {
       for (const int shake : {300, 0, 6000}) {
         frames.push_back(noisyImage(size, format, 127, shake));
         maps.push_back(test::randomPlane<u8>(quarterOf(size), 30, 255, shake));
-        const MotionGrid& grid = grids.frames.emplace_back(shiftedGrid(size, {}, step));
+        MotionGrid& grid = grids.frames.emplace_back(shiftedGrid(size, {}, step));
         for (const Plane<i32> nodes : {grid.x.view(), grid.y.view()}) {
           forEachSample([&](i32& node) { node += random.between(-shake, shake); }, nodes);
         }
@@ -143,7 +143,7 @@ TEST(WarpMerge, ManyEqualFramesLoseAtMostOneLevel) {
 TEST(RefineChroma, SmoothsSmallStepsOfEachChannelAndKeepsLargeOnes) {
   const auto pairs = planeFromRows<u8>({{100, 20, 100, 20, 110, 200, 100, 200, 100, 200}});
   const auto region = planeFromRows<u8>({{1, 1, 64, 1, 0}});
-  const auto refined = test::flatPlane<u8>(pairs.size(), 7);
+  auto refined = test::flatPlane<u8>(pairs.size(), 7);
   ASSERT_EQ(RefineChroma8(nullptr, pairs, region, refined, 2, 12), kOk);
   // The middle weighs 64, its neighbours 16, 12 and 8 on either side: 100 + 10 * 64 / 136.
   EXPECT_TRUE(
@@ -163,7 +163,7 @@ TEST(RefineMerged, CleansWhereTheMapAndTheRegionSaySo) {
          {Rect{}, Rect{110, 40, 300, 130}, Rect{264, 0, 300, 130}, Rect{400, 0, 500, 50}}) {
       SCOPED_TRACE(testing::Message() << format << ", region from " << region.left);
       const Image merged = noisyImage(kSize, format, 8), output = noisyImage(kSize, format, 8);
-      const auto map = test::drawPlane<u8>(quarterOf(kSize), [](int x, int y) {
+      auto map = test::drawPlane<u8>(quarterOf(kSize), [](int x, int y) {
         return x >= 20 || (x / 2 == 3 && y > 9) ? 255 : 0;
       });
       ASSERT_EQ(
@@ -188,7 +188,7 @@ TEST(RefineMerged, KeepsTheMergedChromaWhenThereIsNoMemoryForIt) {
   const Image merged = noisyImage(kSize, kNv21, 8);
   const auto refined = [&](test::TestMemory& memory) {
     Image output = noisyImage(kSize, kNv21, 8);
-    const auto map = test::flatPlane<u8>(quarterOf(kSize), 255);
+    auto map = test::flatPlane<u8>(quarterOf(kSize), 255);
     EXPECT_EQ(RefineMerged(&memory, merged.record, output.record, map, true, {95, 36}), kOk);
     return output;
   };

@@ -17,7 +17,7 @@ TEST(MotionGrid, PositionsRoundTowardsZeroAndStayInRange) {
 
 TEST(GridSynthesis, TakesTheLabelledTheCellsOrTheGlobalModel) {
   constexpr Size kFrame{63, 40};
-  const MotionGrid grid(nullptr, gridSizeFor(kFrame));
+  MotionGrid grid(nullptr, gridSizeFor(kFrame));
   const Model cells[] = {shiftBy(1, 0), shiftBy(2, 0), shiftBy(3, 0), shiftBy(4, 0)};
   const Model labelled = shiftBy(9, 0);
   const auto labels =

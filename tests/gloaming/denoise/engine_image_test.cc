@@ -50,7 +50,7 @@ TEST(EngineImage, RefusesWhatItCannotMake) {
 }
 
 TEST(EngineImage, CopiesPlanesBetweenPitches) {
-  const Image src = makeImage(nullptr, {6, 4}, kP010Lsb, 20, 16);
+  Image src = makeImage(nullptr, {6, 4}, kP010Lsb, 20, 16);
   const Image whole = makeImage(nullptr, {6, 4}, kP010Lsb);
   const Image inParts = makeImage(nullptr, {6, 4}, kP010Lsb);
   for (std::size_t i = 0; i < src.pixels.size(); ++i) src.pixels[i] = static_cast<u8>(i);
@@ -69,7 +69,7 @@ TEST(EngineImage, CopiesPlanesBetweenPitches) {
 }
 
 TEST(EngineImage, ACopyBetweenViewsLeavesTheirSurroundingsAlone) {
-  const auto plane = planeFromRows<u8>({{1, 2, 3, 4}, {5, 6, 7, 8}, {9, 10, 11, 12}});
+  auto plane = planeFromRows<u8>({{1, 2, 3, 4}, {5, 6, 7, 8}, {9, 10, 11, 12}});
   ImageCopyPlane(ImageSubView(grayImageOf(plane), {0, 0, 1, 2}),
                  ImageSubView(grayImageOf(plane), {2, 1, 3, 3}));
   EXPECT_TRUE(samePlanes(plane, planeFromRows<u8>({{1, 2, 3, 4}, {5, 6, 1, 8}, {9, 10, 5, 12}})));
@@ -77,8 +77,8 @@ TEST(EngineImage, ACopyBetweenViewsLeavesTheirSurroundingsAlone) {
 
 TEST(EngineImage, SplitsAndMergesPairs) {
   const Image image = makeImage(nullptr, {4, 2}, kNv21);
-  const auto first = planeFromRows<u8>({{1, 3}});
-  const auto second = planeFromRows<u8>({{2, 4}});
+  auto first = planeFromRows<u8>({{1, 3}});
+  auto second = planeFromRows<u8>({{2, 4}});
   GloamingImageMergeUV(first, second, image.record, 1);
   EXPECT_TRUE(samePlanes(chromaOf(image.record), planeFromRows<u8>({{1, 2, 3, 4}})));
   GloamingImageSplitUV(image.record, second, first, 1);
@@ -110,7 +110,7 @@ TEST(EngineImage, ConvertsBetweenDepths) {
 }
 
 TEST(MaskScaleByFactor, RoundsAndSaturates) {
-  const auto mask = planeFromRows<u8>({{4, 5, 255}});
+  auto mask = planeFromRows<u8>({{4, 5, 255}});
   MaskScaleByFactor(mask, mask, 0.1f);
   EXPECT_TRUE(samePlanes(mask, planeFromRows<u8>({{0, 1, 26}})));
   MaskScaleByFactor(mask, mask, 10);

@@ -55,8 +55,8 @@ std::vector<double> fitWindow(int x, int y, Plane<u8> guide, auto inputAt) {
 
 TEST(GuidedFilter, IsTheMeanOfLeastSquaresFits) {
   for (const auto& [guides, inputs] : {std::pair{1, 1}, {3, 1}, {1, 3}}) {
-    const auto guide = randomPlane<u8>({guides * kSize.width, kSize.height}, 80, 160);
-    const auto image = drawPlane<u8>({inputs * kSize.width, kSize.height}, [&](int i, int y) {
+    auto guide = randomPlane<u8>({guides * kSize.width, kSize.height}, 80, 160);
+    auto image = drawPlane<u8>({inputs * kSize.width, kSize.height}, [&](int i, int y) {
       return guide.at(i / inputs * guides + y % guides, y) + i * y % 40;
     });
     std::vector<std::vector<double>> fits;
@@ -84,15 +84,15 @@ TEST(GuidedFilter, IsTheMeanOfLeastSquaresFits) {
 }
 
 TEST(GuidedFilter, PassesGiveTheCovariancesOfWindows) {
-  const auto a = randomPlane<u8>(kSize, 0, 255);
-  const auto b = drawPlane<u8>(kSize, [&](int x, int y) { return a.at(x, y) / 2 + x * y % 100; });
+  auto a = randomPlane<u8>(kSize, 0, 255);
+  auto b = drawPlane<u8>(kSize, [&](int x, int y) { return a.at(x, y) / 2 + x * y % 100; });
   const auto meanOf = [](const auto& plane) {
     auto mean = flatPlane<float>(kSize, 0);
     GuidedFilterBoxMean(nullptr, plane, mean, kParams.radius);
     return mean;
   };
   const auto momentWith = [&](Plane<u8> other) {
-    const auto products = flatPlane<u16>(kSize, 0);
+    auto products = flatPlane<u16>(kSize, 0);
     GuidedFilterMultiplyPlanes(a, other, products);
     return meanOf(products);
   };
@@ -104,7 +104,7 @@ TEST(GuidedFilter, PassesGiveTheCovariancesOfWindows) {
     });
   };
 
-  const auto meanA = meanOf(a), meanB = meanOf(b), mixed = momentWith(b), own = momentWith(a);
+  auto meanA = meanOf(a), meanB = meanOf(b), mixed = momentWith(b), own = momentWith(a);
   GuidedFilterCovariance(meanA, meanB, mixed, mixed);
   EXPECT_TRUE(samePlanes(mixed, expected(b, 0), 0.02));
   GuidedFilterVarianceEps(meanA, own, own, 7);
@@ -118,14 +118,14 @@ TEST(GuidedFilter, PassesFitAllChannelsOfAnInputAtOnce) {
     return planes;
   };
   const auto triangle = planesOf({2.f, 1.f, 0.f, 1.f, 0.f, 4.f});
-  const auto inverse = planesOf({0.f, 0.f, 0.f, 0.f, 0.f, 0.f});
+  auto inverse = planesOf({0.f, 0.f, 0.f, 0.f, 0.f, 0.f});
   ASSERT_EQ(GuidedFilterInvert(triangle, inverse), kOk);
   EXPECT_EQ(triangle[0].at(4, 2), 2);
 
   // The input's channels are the guide's first, twice its second, and its third.
   const auto covariances = planesOf({2.f, 1.f, 0.f, 2.f, 2.f, 0.f, 0.f, 0.f, 4.f});
-  const auto slopes = planesOf({9.f, 9.f, 9.f, 9.f, 9.f, 9.f, 9.f, 9.f, 9.f});
-  const auto sheet = drawPlane<float>({5, 9}, [](int, int y) { return 10 * (y / 3 + 1); });
+  auto slopes = planesOf({9.f, 9.f, 9.f, 9.f, 9.f, 9.f, 9.f, 9.f, 9.f});
+  auto sheet = drawPlane<float>({5, 9}, [](int, int y) { return 10 * (y / 3 + 1); });
   const std::array results{sheet.rows({0, 3}), sheet.rows({3, 6}), sheet.rows({6, 9})};
   GuidedFilterSolveA(covariances, inverse, slopes);
   GuidedFilterSolveB(slopes, planesOf({1.f, 2.f, 3.f}), results);
@@ -137,12 +137,12 @@ TEST(GuidedFilter, PassesFitAllChannelsOfAnInputAtOnce) {
 
 TEST(GuidedFilter, ResamplesAboutTheCentresOfSamples) {
   const auto bytes = planeFromRows<u8>({{10, 11, 0, 100, 200}, {12, 13, 0, 100, 200}});
-  const auto reduced = flatPlane<u8>({2, 1}, 0);
+  auto reduced = flatPlane<u8>({2, 1}, 0);
   GuidedFilterDownsample(nullptr, bytes, reduced);
   EXPECT_TRUE(samePlanes(reduced, planeFromRows<u8>({{12, 125}})));
 
   const auto floats = planeFromRows<float>({{0, 4}, {40, 44}});
-  const auto enlarged = flatPlane<float>({4, 4}, 0);
+  auto enlarged = flatPlane<float>({4, 4}, 0);
   GuidedFilterUpsample(nullptr, floats, enlarged);
   EXPECT_TRUE(samePlanes(
       enlarged,
@@ -150,7 +150,7 @@ TEST(GuidedFilter, ResamplesAboutTheCentresOfSamples) {
 }
 
 TEST(GuidedFilter, ChecksItsArguments) {
-  const auto samples = flatPlane<u8>({12, 4}, 50);
+  auto samples = flatPlane<u8>({12, 4}, 50);
   const ImageRecord grey = imageOf(samples, 1);
   ImageRecord pairs = grey;
   pairs.u32Format = kNv12;

@@ -34,8 +34,8 @@ int shareOf(int weight) { return ((128 - weight) * (128 - weight) - weight + 136
 Rect inset(int margin) { return {margin, margin, kSize.width - margin, kSize.height - margin}; }
 
 TEST(DetailFilterPasses, MatchTheObviousForm) {
-  const auto level = noisyFields(kSize);
-  const auto guide = noisyFields(kSize, 2);
+  auto level = noisyFields(kSize);
+  auto guide = noisyFields(kSize, 2);
   const auto expected = drawPlane<u8>(inset(8).size(), [&](int x, int y) {
     int total = 0, weights = 0, means = 0;
     for (const Point<int> step : kSteps) {
@@ -56,16 +56,16 @@ TEST(DetailFilterPasses, MatchTheObviousForm) {
     return (kept * level.at(x + 8, y + 8) + (128 - kept) * ((means + total / 2) / total) + 64) /
            128;
   });
-  const auto structure = flatPlane<u8>(kSize, 0);
-  const auto smoothed = flatPlane<u8>(kSize, 0);
+  auto structure = flatPlane<u8>(kSize, 0);
+  auto smoothed = flatPlane<u8>(kSize, 0);
   DetailFilterPassA(nullptr, level, guide, structure, smoothed, kStrength);
   DetailFilterPassB(level, level, structure, smoothed);
   EXPECT_TRUE(samePlanes(level.crop(inset(8)), expected));
 }
 
 TEST(DirectionalWeightFilter, MatchesTheObviousForm) {
-  const auto src = noisyFields(kSize);
-  const auto guide = noisyFields(kSize, 2);
+  auto src = noisyFields(kSize);
+  auto guide = noisyFields(kSize, 2);
   const auto expected = drawPlane<u8>(inset(3).size(), [&](int x, int y) {
     int total = 0, means = 0;
     for (const Point<int> step : kSteps) {
@@ -82,14 +82,14 @@ TEST(DirectionalWeightFilter, MatchesTheObviousForm) {
     }
     return (means + total / 2) / total;
   });
-  const auto dst = flatPlane<u8>(kSize, 0);
+  auto dst = flatPlane<u8>(kSize, 0);
   DirectionalWeightFilter(src, guide, dst, kStrength);
   EXPECT_TRUE(samePlanes(dst.crop(inset(3)), expected));
 }
 
 // At strength 100 a difference of 20 weighs 0.332, and one of 37 nothing.
 TEST(RangeKernelFilter, AveragesTheNearValuesWithinThreePixels) {
-  const auto plane = planeFromRows<u8>({{100, 120, 120, 120, 120, 200}});
+  auto plane = planeFromRows<u8>({{100, 120, 120, 120, 120, 200}});
   RangeKernelFilter(nullptr, plane, plane, 100);
   EXPECT_TRUE(samePlanes(plane, planeFromRows<u8>({{102, 120, 120, 120, 120, 200}})));
 

@@ -16,7 +16,7 @@ int medianOf(std::vector<int> values) {
 
 template <typename T>
 void expectObviousMediansAndMeans(Size size) {
-  const auto src = randomPlane<T>(size, 0, Depth<T>::kTop);
+  auto src = randomPlane<T>(size, 0, Depth<T>::kTop);
   const auto around = [&](int x, int y, int xRadius, int yRadius) {
     std::vector<int> values;
     for (int j = -yRadius; j <= yRadius; ++j) {
@@ -24,7 +24,7 @@ void expectObviousMediansAndMeans(Size size) {
     }
     return values;
   };
-  const auto dst = flatPlane<T>(size, 0);
+  auto dst = flatPlane<T>(size, 0);
 
   for (const int radius : {1, 8}) {
     BoxMeanParallel<T>(nullptr, src, dst, radius);
@@ -39,7 +39,7 @@ void expectObviousMediansAndMeans(Size size) {
   }
 
   if constexpr (sizeof(T) == 1) {
-    const auto sums = flatPlane<u16>(size, 0);
+    auto sums = flatPlane<u16>(size, 0);
     BoxSumPlaneParallel(nullptr, src, sums);
     EXPECT_TRUE(samePlanes(sums, drawPlane<u16>(size, [&](int x, int y) {
                              const std::vector<int> values = around(x, y, 3, 3);
@@ -78,7 +78,7 @@ TEST(Filter3x3Parallel, SpreadsEachChannelAndMirrors) {
       });
     };
     const auto src = interleaved(point);
-    const auto dst = flatPlane<u8>(src.size(), 1);
+    auto dst = flatPlane<u8>(src.size(), 1);
     EXPECT_EQ(Filter3x3Parallel(nullptr, src, dst, channels), kOk);
     EXPECT_TRUE(samePlanes(dst, interleaved(spread)));
     EXPECT_EQ(Filter3x3Parallel(nullptr, src.rows({0, 2}), dst, channels), kInvalidArgument);

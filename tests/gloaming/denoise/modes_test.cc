@@ -57,7 +57,7 @@ struct Call {
   }
 
   Result inTenBits(auto run) const {
-    const auto words = mappedPlane<u16>(
+    auto words = mappedPlane<u16>(
         nullptr, [](u8 byte) { return 4 * byte; }, luma);
     const Result result = run(words.view());
     mapSamples(
@@ -230,7 +230,7 @@ TEST(ChromaDenoiseQuarter, MatchesTheObviousForm) {
        {std::array{10, 1, 7}, {15, 2, 7}, {35, 3, 10}, {75, 4, 18}}) {
     Scene scene(kSize);
     scene.chroma = randomPlane<u8>(scene.chroma.size(), 100, 100 + strength / 2, 1, 9);
-    const auto luma = madeBy(levelSize(kSize, 2), [&](auto dst) {
+    auto luma = madeBy(levelSize(kSize, 2), [&](auto dst) {
       binomialRows<5, 4>(scene.luma, dst, {0, dst.height}, kRepeatedBorders);
     });
     auto pairs = madeBy({2 * luma.width, luma.height},
@@ -246,7 +246,7 @@ TEST(ChromaDenoiseQuarter, MatchesTheObviousForm) {
 
 // The ripple is too fine to be corrected, and sits under a bump that is.
 TEST(LumaDenoiseMultiScale, OddSamplesMoveByOneLess) {
-  const auto luma =
+  auto luma =
       drawPlane<u8>({64, 64}, [](int x, int y) { return 100 + x % 2 + (y / 8 == 4 ? 10 : 0); });
   ASSERT_EQ(LumaDenoiseMultiScale8(nullptr, luma, luma, 500), kOk);
   EXPECT_LT(luma.at(30, 36), 108);
@@ -257,7 +257,7 @@ TEST(LumaDenoiseMultiScale, OddSamplesMoveByOneLess) {
 }
 
 TEST(YuvToBgrParallel, TakesThePairsAsVThenU) {
-  const auto luma = planeFromRows<u8>({{0, 100, 255}});
+  auto luma = planeFromRows<u8>({{0, 100, 255}});
   const auto pairs = planeFromRows<u8>({{255, 128, 100, 178, 128, 128}});
   const Image guide = makeImage(nullptr, {3, 1}, kBgr24);
   ASSERT_EQ(YuvToBgrParallel(luma, pairs, guide.record), kOk);

@@ -26,7 +26,7 @@ OwnedPlane<u8> weighted(const Plane<u8>& src, ConstPlane<u8> map, std::vector<fl
 
 // Both denoisers against a walk down the pyramid with their own level filter.
 TEST(PyramidDenoisers, CarryEachLevelsChangeDown) {
-  const auto src = noisyFields({70, 270});
+  auto src = noisyFields({70, 270});
   const auto map = randomPlane<u8>(levelSize(src.size(), 2), 1, 255);
   const auto levels = BuildLowPassPyramid(nullptr, src, 3);
   const auto maps = BuildLowPassPyramid(nullptr, map, 3);
@@ -51,7 +51,7 @@ TEST(PyramidDenoisers, CarryEachLevelsChangeDown) {
   const auto expected = walk([](const auto& noisy, auto dst, auto mask, float strength) {
     BlockRangeFilterLevel8(noisy, dst, mask, strength);
   });
-  const auto dst = flatPlane<u8>(src.size(), 0);
+  auto dst = flatPlane<u8>(src.size(), 0);
   const float strengths[] = {40, 20, 10};
   EXPECT_EQ(MultiScaleBilateralMainLevels8(nullptr, src, dst, map, strengths), kOk);
   EXPECT_TRUE(samePlanes(dst, expected));
@@ -90,7 +90,7 @@ TEST(PyramidDenoise, AGuideOfItsOwnIsNotCorrected) {
 
 TEST(PyramidDenoisers, RefuseMoreThanFourLevels) {
   const auto src = noisyFields(kSize);
-  const auto dst = flatPlane<u8>(kSize, 0);
+  auto dst = flatPlane<u8>(kSize, 0);
   const float five[5] = {};
   EXPECT_EQ(PyramidDenoise(nullptr, src, src, dst, five, 2, {}), kInvalidArgument);
   EXPECT_EQ(PyramidDenoiseWeighted(nullptr, src, dst, {}, 1, five), kInvalidArgument);

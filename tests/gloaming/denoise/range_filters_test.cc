@@ -45,7 +45,7 @@ struct Obvious {
     });
   }
 
-  void block(int left, int top, int distance, int byte, bool spared) const {
+  void block(int left, int top, int distance, int byte, bool spared) {
     const int factor = byte == 0 ? 1024 : byte < 65 ? 64 : (256 - byte) / 3;
     const auto weightOf = [&](int dx, int dy) {
       int sum = 0;
@@ -63,7 +63,7 @@ struct Obvious {
     }
   }
 
-  void pair(int x, int y, int distance, ConstPlane<u8> mask, bool sparesLoneZeros) const {
+  void pair(int x, int y, int distance, ConstPlane<u8> mask, bool sparesLoneZeros) {
     for (const int half : {0, 1}) {
       const auto byteOf = [&](int i) {
         return mask.empty() ? 64 : mask.clampedAt(x / 4 + i, y / 4);
@@ -73,12 +73,11 @@ struct Obvious {
     }
   }
 
-  void insetRows(int y, int distance, ConstPlane<u8> mask = {},
-                 bool sparesLoneZeros = false) const {
+  void insetRows(int y, int distance, ConstPlane<u8> mask = {}, bool sparesLoneZeros = false) {
     for (int x = 1; x < src.width - 12; x += 8) pair(x, y, distance, mask, sparesLoneZeros);
   }
 
-  void secondRowLooksDownOnly() const {
+  void secondRowLooksDownOnly() {
     for (int x = 0; x < src.width; ++x) out.at(x, 1) = single(x, 1, {0, 1, src.width, 3});
   }
 };
@@ -101,11 +100,11 @@ TEST(RangeTable, FallsOffByStrength) {
 
 template <typename T>
 void expectObviousBlockFilter(Size size) {
-  const auto src = noisyFields<T>(size);
+  auto src = noisyFields<T>(size);
   const auto mask = maskFor(size);
-  const Obvious<T> obvious{src};
+  Obvious<T> obvious{src};
   for (int y = 1; y < size.height - 4; y += 4) obvious.insetRows(y, 1, mask, true);
-  const auto dst = flatPlane<T>(size, 0);
+  auto dst = flatPlane<T>(size, 0);
   BlockRangeFilterLevel<T>(src, dst, mask, kStrength);
   EXPECT_TRUE(samePlanes(dst, obvious.out));
 }
@@ -120,7 +119,7 @@ TEST(BlockRangeFilterLevel, MatchesTheObviousForm) {
 
 TEST(BlockRangeFilterLevel, TenBitBlocksStopAt1020) {
   const auto white = flatPlane<u16>({14, 6}, 1023);
-  const auto dst = flatPlane<u16>(white.size(), 0);
+  auto dst = flatPlane<u16>(white.size(), 0);
   BlockRangeFilterLevel10(white, dst, {}, 1);
   EXPECT_EQ(dst.at(0, 1), 1023);
   EXPECT_EQ(dst.at(1, 1), 1020);
@@ -128,9 +127,9 @@ TEST(BlockRangeFilterLevel, TenBitBlocksStopAt1020) {
 
 TEST(RangeWeightedLevelFilter, MatchesTheObviousForm) {
   for (const auto& [size, window] : {std::pair{Size{27, 68}, 1}, {{24, 67}, 2}, {{17, 65}, 3}}) {
-    const auto src = noisyFields(size);
+    auto src = noisyFields(size);
     const auto mask = maskFor(size);
-    const Obvious<u8> obvious{src};
+    Obvious<u8> obvious{src};
     for (int y = 0; y < roundDown(size.height, 4); y += 4) {
       for (int x = 0; x < size.width - 7; x += 8) obvious.pair(x, y, window, mask, false);
       for (int x = roundDown(size.width, 8); x < size.width; ++x) {
@@ -142,7 +141,7 @@ TEST(RangeWeightedLevelFilter, MatchesTheObviousForm) {
       obvious.out.at(x, size.height - 1) = obvious.single(x, size.height - 1, Rect::of(size));
     }
     RangeFilterWork work(nullptr);
-    const auto dst = flatPlane<u8>(size, 0);
+    auto dst = flatPlane<u8>(size, 0);
     RangeWeightedLevelFilter(work, {nullptr, src}, dst, mask, window, kStrength);
     EXPECT_TRUE(samePlanes(dst, obvious.out)) << window;
   }
@@ -152,9 +151,9 @@ TEST(RangeWeightedLevelFilter, MatchesTheObviousForm) {
 TEST(RangeWeightedLevelFilter, WholePlanesTakeTheInsetStarOfDistanceTwo) {
   using enum RangeFilterWork::Cut;
   for (const auto& [height, cut] : {std::pair{64, kBands}, {67, kWhole}}) {
-    const auto src = noisyFields({23, height});
+    auto src = noisyFields({23, height});
     const auto mask = maskFor(src.size());
-    const Obvious<u8> obvious{src};
+    Obvious<u8> obvious{src};
     obvious.secondRowLooksDownOnly();
     for (int y = 2; y < src.height - 5; y += 4) obvious.insetRows(y, 2);
     RangeFilterWork work(nullptr, cut);
@@ -177,7 +176,7 @@ TEST(RangeWeightedLevelFilter, RowsThatTheFirstMaskLeavesOutStayOutAtTheNextLeve
   const auto firstMask = drawPlane<u8>({2, 17}, [](int, int y) { return y == 3 ? 0 : 64; });
   const auto neutral = flatPlane<u8>({4, 34}, 64);
   const auto src = noisyFields({19, 136});
-  const auto dst = flatPlane<u8>(src.size(), 0);
+  auto dst = flatPlane<u8>(src.size(), 0);
   const Rect coarse{0, 0, 9, 68};
   RangeWeightedLevelFilter(work, {nullptr, src.crop(coarse)}, dst.crop(coarse), firstMask, 1,
                            kStrength);
@@ -190,17 +189,17 @@ TEST(RangeWeightedLevelFilter, RowsThatTheFirstMaskLeavesOutStayOutAtTheNextLeve
 // With 120 rows the bands have 8, and the last one is empty.
 TEST(RangeWeightedLevelFilter5x5, MatchesTheObviousFormInPlace) {
   const Size size{23, 120};
-  const auto src = noisyFields(size);
+  auto src = noisyFields(size);
   const auto mask = maskFor(size);
-  const Obvious<u8> masked{src};
+  Obvious<u8> masked{src};
   for (int y = 1; y < size.height - 4; y += 4) masked.insetRows(y, 2, mask);
-  const Obvious<u8> plain{src};
+  Obvious<u8> plain{src};
   plain.secondRowLooksDownOnly();
   for (int y = 2; y < size.height - 5; y += y == 6 ? 3 : 4) plain.insetRows(y, 2);
 
   for (const bool hasMask : {true, false}) {
     RangeFilterWork work(nullptr);
-    const auto plane = noisyFields(size);
+    auto plane = noisyFields(size);
     RangeWeightedLevelFilter5x5(work, plane, plane, hasMask ? mask.view() : Plane<u8>(), kStrength);
     EXPECT_TRUE(samePlanes(plane, hasMask ? masked.out : plain.out));
   }

@@ -35,7 +35,7 @@ TEST(BlockMeans, MatchTheObviousForm) {
       return std::min(sum / divisor, 255);
     });
   };
-  const auto dst = flatPlane<u8>(size, 0);
+  auto dst = flatPlane<u8>(size, 0);
   for (const int channels : {1, 2}) {
     EXPECT_EQ(Downscale4x4ParallelB(bytes, dst, channels), kOk);
     EXPECT_TRUE(samePlanes(dst, meansOf(bytes, 4, channels, 16)));
@@ -44,8 +44,8 @@ TEST(BlockMeans, MatchTheObviousForm) {
   }
   EXPECT_EQ(Downscale4x4Parallel(words, dst, 3), kUnsupported);
 
-  const auto first = flatPlane<u8>({size.width / 2, size.height}, 0);
-  const auto second = flatPlane<u8>(first.size(), 0);
+  auto first = flatPlane<u8>({size.width / 2, size.height}, 0);
+  auto second = flatPlane<u8>(first.size(), 0);
   Downscale2x2ChromaParallelB(bytes, first, second);
   mergePairs(first, second, dst);
   EXPECT_TRUE(samePlanes(dst, meansOf(bytes, 2, 2, 4)));
@@ -103,10 +103,10 @@ TEST(Doubling, TakesMidpointsOfMidpointsInAnyBands) {
     const auto expected = drawPlane<u8>(size, [&](int x, int y) {
       return (alongRow(x, y / 2) + alongRow(x, (y + 1) / 2) + 1) / 2;
     });
-    const auto fine = madeBy(size, [&](auto dst) { PyramidExpand(coarse, dst); });
+    auto fine = madeBy(size, [&](auto dst) { PyramidExpand(coarse, dst); });
     EXPECT_TRUE(samePlanes(fine, expected));
 
-    const auto base = randomPlane<u8>(size, 0, 255, 2);
+    auto base = randomPlane<u8>(size, 0, 255, 2);
     BandAddBackOp(base, fine, fine);
     addCoarseCorrection(coarse, base, base);
     EXPECT_TRUE(samePlanes(base, fine));

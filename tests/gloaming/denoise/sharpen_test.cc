@@ -25,8 +25,8 @@ TEST(LumaCoringSharpen, SparesSmallDifferencesAndCapsLargeOnes) {
                {148, 200, 206, 203},
                {153, 100, 93, 96}};
   for (const auto& [ground, dot, sharpened, atHalfWeight] : cases) {
-    const auto src = dotOn<u8>(ground, dot);
-    const auto dst = flatPlane<u8>(src.size(), 0);
+    auto src = dotOn<u8>(ground, dot);
+    auto dst = flatPlane<u8>(src.size(), 0);
     EXPECT_EQ(LumaCoringSharpen8(nullptr, src, dst, kCoring, {}), kOk);
     EXPECT_EQ(dst.at(3, 3), sharpened);
     EXPECT_EQ(LumaCoringSharpen8(nullptr, src, dst, kCoring, half), kOk);
@@ -34,7 +34,7 @@ TEST(LumaCoringSharpen, SparesSmallDifferencesAndCapsLargeOnes) {
     EXPECT_EQ(LumaCoringSharpen8(nullptr, src, src, kCoring, {}), kUnsupported);
   }
   const auto words = dotOn<u16>(592, 800);
-  const auto dst = flatPlane<u16>(words.size(), 0);
+  auto dst = flatPlane<u16>(words.size(), 0);
   EXPECT_EQ(LumaCoringSharpen10(nullptr, words, dst, kCoring, {}), kOk);
   EXPECT_EQ(dst.at(3, 3), 826);
 }
@@ -48,8 +48,8 @@ TEST(LumaMedianBoxSharpen, GainsByMode) {
                {2, 103, 109, 436},
                {2, 104, 108, 435}};
   for (const auto& [mode, dot, bytes, words] : cases) {
-    const auto narrow = dotOn<u8>(100, dot);
-    const auto wide = dotOn<u16>(400, 4 * dot);
+    auto narrow = dotOn<u8>(100, dot);
+    auto wide = dotOn<u16>(400, 4 * dot);
     EXPECT_EQ(LumaMedianBoxSharpen8(nullptr, narrow, mode, 10), kOk);
     EXPECT_EQ(LumaMedianBoxSharpen10(nullptr, wide, mode, 10), kOk);
     EXPECT_EQ(narrow.at(3, 3), bytes);
@@ -59,19 +59,19 @@ TEST(LumaMedianBoxSharpen, GainsByMode) {
 
 // Steps of 15, 24 and 60 lie 5, 8 and 20 from their box mean.
 TEST(LumaMedianBoxSharpen, SteepensSoftStepsAndLeavesHardOnes) {
-  const auto steps = planeFromRows<u8>({{50, 50, 65, 65, 65, 89, 89, 89, 149, 149}});
+  auto steps = planeFromRows<u8>({{50, 50, 65, 65, 65, 89, 89, 89, 149, 149}});
   EXPECT_EQ(LumaMedianBoxSharpen8(nullptr, steps, 1, 10), kOk);
   EXPECT_TRUE(samePlanes(steps, planeFromRows<u8>({{50, 43, 71, 65, 61, 94, 89, 89, 149, 149}})));
 }
 
 TEST(DetailLayers, AreTakenAndAddedBack) {
   const auto step = planeFromRows<u8>({{0, 0, 0, 255, 255, 255, 255, 255, 253, 255}});
-  const auto detail = flatPlane<u8>(step.size(), 0);
+  auto detail = flatPlane<u8>(step.size(), 0);
   DetailLayer14641Parallel(step, detail);
   EXPECT_TRUE(
       samePlanes(detail, planeFromRows<u8>({{128, 112, 48, 208, 144, 128, 128, 128, 128, 128}})));
 
-  const auto base = planeFromRows<u8>({{100, 100, 100, 100, 100, 100, 250, 5}});
+  auto base = planeFromRows<u8>({{100, 100, 100, 100, 100, 100, 250, 5}});
   const auto added = planeFromRows<u8>({{128, 148, 228, 28, 129, 127, 228, 28}});
   ScaledDetailAddBack(base, added, base, {.gain = 8, .limit = 20});
   EXPECT_TRUE(samePlanes(base, planeFromRows<u8>({{100, 110, 120, 80, 101, 100, 255, 0}})));
@@ -79,8 +79,8 @@ TEST(DetailLayers, AreTakenAndAddedBack) {
 
 TEST(PyramidDetailBoost, AddsEachLevelsCleanedDetailAtFullSize) {
   const LevelBoost boosts[] = {{20, 20}, {10, 3}, {30, 9}};
-  const auto image = noisyFields({45, 135});
-  const auto expected = clonePlane(nullptr, image);
+  auto image = noisyFields({45, 135});
+  auto expected = clonePlane(nullptr, image);
   const auto pyramid = BuildLowPassPyramid(nullptr, image, 3);
   RangeFilterWork work(nullptr);
   for (int level = 0; level < 3; ++level) {
@@ -122,7 +122,7 @@ TEST(LearnedDetailFilter, MatchesTheObviousForm) {
       for (int u = 0; u < 4; ++u) sum += std::max(units[u], 0) / 16 * q8(228 + u);
       return std::clamp((sum + 2048) >> 12, 0, 255);
     });
-    const auto dst = flatPlane<u8>(size, 0);
+    auto dst = flatPlane<u8>(size, 0);
     LearnedDetailFilter(nullptr, src, dst, weights);
     EXPECT_TRUE(samePlanes(dst, expected));
   }
@@ -132,7 +132,7 @@ TEST(LearnedDetailFilter, CompiledSetsKeepFlatAreas) {
   for (int set = 1; set <= kLearnedWeightSets; ++set) {
     for (const u8 level : {0, 64, 128, 255}) {
       const auto flat = flatPlane<u8>({7, 7}, level);
-      const auto dst = flatPlane<u8>({7, 7}, 9);
+      auto dst = flatPlane<u8>({7, 7}, 9);
       LearnedDetailFilter(nullptr, flat, dst, learnedWeightSet(set));
       EXPECT_NEAR(dst.at(3, 3), level, 4) << "set " << set;
     }

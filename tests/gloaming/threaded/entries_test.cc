@@ -46,7 +46,7 @@ std::vector<std::function<Result(MemoryManager*, Plane<T>)>> entries() {
             return DetailSharpen(memory, image, kBoosts[0]);
           },
           [](MemoryManager* memory, Plane<T> image) {
-            const auto detail = flatPlane<i16>(image.size(), 0);
+            auto detail = flatPlane<i16>(image.size(), 0);
             const Result result = DirectionalDetail<T>(memory, image, detail);
             mapSamples(image, std::plus<int>(), image, detail);
             return result;
@@ -61,12 +61,12 @@ TYPED_TEST_SUITE(ThreadedEntries, Depths, );
 TYPED_TEST(ThreadedEntries, GiveTheSameBytesOnAnyThreadsAndMemory) {
   for (const auto& entry : entries<TypeParam>()) {
     for (const Size size : {Size{1, 1}, {3, 70}, {7, 6}, {9, 8}, {51, 203}}) {
-      const auto expected = noisyStep<TypeParam>(size);
+      auto expected = noisyStep<TypeParam>(size);
       ASSERT_EQ(entry(nullptr, expected), kOk);
       for (const int workers : {1, 4}) {
         const WorkerBudget budget(workers);
         TestMemory memory;
-        const auto image = noisyStep<TypeParam>(size);
+        auto image = noisyStep<TypeParam>(size);
         ASSERT_EQ(entry(&memory, image), kOk);
         EXPECT_TRUE(samePlanes(image, expected));
       }
@@ -77,11 +77,11 @@ TYPED_TEST(ThreadedEntries, GiveTheSameBytesOnAnyThreadsAndMemory) {
 TYPED_TEST(ThreadedEntries, LeaveThePictureAloneWhenMemoryRunsOut) {
   const auto before = noisyStep<TypeParam>({24, 16});
   for (const auto& entry : entries<TypeParam>()) {
-    const auto after = clonePlane(nullptr, before);
+    auto after = clonePlane(nullptr, before);
     ASSERT_EQ(entry(nullptr, after), kOk);
     for (int request = 0;; ++request) {
       TestMemory memory(request);
-      const auto image = clonePlane(nullptr, before);
+      auto image = clonePlane(nullptr, before);
       const Result result = entry(&memory, image);
       ASSERT_TRUE(result == kOk || result == kOutOfMemory);
       ASSERT_TRUE(samePlanes(image, result == kOk ? after : before)) << request;
@@ -92,7 +92,7 @@ TYPED_TEST(ThreadedEntries, LeaveThePictureAloneWhenMemoryRunsOut) {
 
 TYPED_TEST(ThreadedEntries, SteepenAnEdgeAndHardlyRaiseTheNoise) {
   for (const auto& entry : entries<TypeParam>()) {
-    const auto before = noisyStep<TypeParam>({96, 96}, 2, 1), after = clonePlane(nullptr, before);
+    auto before = noisyStep<TypeParam>({96, 96}, 2, 1), after = clonePlane(nullptr, before);
     ASSERT_EQ(entry(nullptr, after), kOk);
     const auto step = [](const auto& plane) { return plane.at(49, 40) - plane.at(46, 40); };
     EXPECT_GT(step(after), step(before) + 1);
@@ -101,7 +101,7 @@ TYPED_TEST(ThreadedEntries, SteepenAnEdgeAndHardlyRaiseTheNoise) {
 }
 
 TEST(ThreadedDenoiseRun, RefusesAStateThatDoesNotFit) {
-  const auto image = noisyStep<u8>({6, 16});
+  auto image = noisyStep<u8>({6, 16});
   for (const auto& [size, levels, strength] : {std::tuple{Size{6, 16}, 0, 5},
                                                {{6, 16}, 5, 5},
                                                {{6, 16}, 1, 0},
@@ -118,8 +118,8 @@ TEST(ThreadedDenoiseRun, RefusesAStateThatDoesNotFit) {
 TEST(LevelDenoise, SmoothsAlongAnEdgeAtEveryScaleAndCanReuseItsLines) {
   const auto src = noisyStep<u8>({48, 40});
   for (const int scale : {1, 2, 4}) {
-    const auto dst = flatPlane<u8>(src.size(), 0), again = flatPlane<u8>(src.size(), 0);
-    const OwnedLinePlanes kept(nullptr, src.size());
+    auto dst = flatPlane<u8>(src.size(), 0), again = flatPlane<u8>(src.size(), 0);
+    OwnedLinePlanes kept(nullptr, src.size());
     ASSERT_EQ(LevelDenoise8(nullptr, src, src, dst, {scale, 100, kept}), kOk);
     EXPECT_LT(noiseIn(dst), 0.4 * noiseIn(src));
     EXPECT_NEAR(dst.at(23 - scale, 20), 60, 10);
@@ -130,7 +130,7 @@ TEST(LevelDenoise, SmoothsAlongAnEdgeAtEveryScaleAndCanReuseItsLines) {
 }
 
 TEST(DetailDenoise, CopiesWithoutNoiseAndRefusesOtherScales) {
-  const auto values = randomPlane<i16>({8, 8}, -9, 9), dst = flatPlane<i16>({8, 8}, 0);
+  auto values = randomPlane<i16>({8, 8}, -9, 9), dst = flatPlane<i16>({8, 8}, 0);
   EXPECT_EQ(DetailDenoise10(nullptr, values, values, dst, {3, 1}), kUnsupported);
   EXPECT_EQ(DetailDenoise10(nullptr, values, values, dst, {3, 0}), kOk);
   EXPECT_TRUE(samePlanes(dst, values));

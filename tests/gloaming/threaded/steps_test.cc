@@ -30,8 +30,8 @@ TEST(DetailAddBacks, ScaleLimitRoundAndNeverWrap) {
   for (const auto& c : cases) {
     const auto level = one<u8>(c.detail + 128), half = one<u8>(128);
     const auto detail = one<i16>(c.detail);
-    const auto a = one<u8>(c.sample), b = one<u8>(c.sample), masked = one<u8>(c.sample);
-    const auto wideA = one<u16>(c.sample), wideB = one<u16>(c.sample);
+    auto a = one<u8>(c.sample), b = one<u8>(c.sample), masked = one<u8>(c.sample);
+    auto wideA = one<u16>(c.sample), wideB = one<u16>(c.sample);
     LevelDetailAddBack8(level, a, c.boost);
     DetailAddBack8(detail, b, c.boost);
     LevelDetailAddBack10(level, wideA, c.boost);
@@ -44,7 +44,7 @@ TEST(DetailAddBacks, ScaleLimitRoundAndNeverWrap) {
 
 TEST(DetailLayers, AreDifferences) {
   const auto image = drawPlane<u8>({5, 5}, [](int x, int y) { return x == 2 && y == 2 ? 255 : 0; });
-  const auto detail = flatPlane<i16>({5, 5}, 0);
+  auto detail = flatPlane<i16>({5, 5}, 0);
   DetailExtractBands<u8>(nullptr, image, detail);
   EXPECT_TRUE(samePlanes(detail.crop({1, 1, 3, 3}), planeFromRows<i16>({{-16, -24}, {-24, 219}})));
 
@@ -55,9 +55,9 @@ TEST(DetailLayers, AreDifferences) {
 }
 
 TEST(WeightedBlend, RaisesTheWeightOfValuesFarFromTheirMean) {
-  const auto values = planeFromRows<i16>({{13, 14, 21, -100, -100, 2000}});
-  const auto means = planeFromRows<i16>({{0, 0, 0, -50, -90, 0}});
-  const auto weights = planeFromRows<i16>({{40, 40, 40, 64, 64, 128}});
+  auto values = planeFromRows<i16>({{13, 14, 21, -100, -100, 2000}});
+  auto means = planeFromRows<i16>({{0, 0, 0, -50, -90, 0}});
+  auto weights = planeFromRows<i16>({{40, 40, 40, 64, 64, 128}});
   WeightedBlendBands(values, {weights, means}, values);
   EXPECT_TRUE(samePlanes(values, planeFromRows<i16>({{4, 7, 15, -100, -95, 1023}})));
 }
@@ -67,7 +67,7 @@ TEST(EdgeMaskStage, RampsAroundAStepInEitherDirection) {
   for (const bool across : {true, false}) {
     const auto src =
         drawPlane<u8>({12, 12}, [=](int x, int y) { return (across ? x : y) < 6 ? 0 : 255; });
-    const auto mask = flatPlane<u8>({12, 12}, 9);
+    auto mask = flatPlane<u8>({12, 12}, 9);
     ASSERT_EQ(EdgeMaskStage(nullptr, src, mask, 200), kOk);
     EXPECT_TRUE(samePlanes(
         mask, drawPlane<u8>({12, 12}, [&](int x, int y) { return kProfile[across ? x : y]; })));
@@ -86,7 +86,7 @@ TEST(LinearStretch8, FollowsItsLineAlsoWhenThatIsAStep) {
       {{50, 255}, {50, 0}, {49, 50, 51}, {255, 0, 0}},
   };
   for (const auto& c : cases) {
-    const auto plane = planeFromRows<u8>({c.in});
+    auto plane = planeFromRows<u8>({c.in});
     LinearStretch8(plane, plane, c.low, c.high);
     EXPECT_TRUE(samePlanes(plane, planeFromRows<u8>({c.out})));
   }
@@ -94,7 +94,7 @@ TEST(LinearStretch8, FollowsItsLineAlsoWhenThatIsAStep) {
 
 TEST(Upsampling, KeepsNegativeValuesAndStaysInsideTheSource) {
   const auto src = planeFromRows<i16>({{-512, -448}, {-384, -320}});
-  const auto fourfold = flatPlane<i16>({11, 9}, 0), twofold = flatPlane<i16>({5, 5}, 0);
+  auto fourfold = flatPlane<i16>({11, 9}, 0), twofold = flatPlane<i16>({5, 5}, 0);
   Upsample4xParallel10(src, fourfold);
   EXPECT_TRUE(samePlanes(fourfold, drawPlane<i16>({11, 9}, [](int x, int y) {
                            return -512 + 8 * std::clamp(2 * x - 3, 1, 8) +
@@ -129,7 +129,7 @@ TEST(DirectionalCombine, LeavesOutLinesFarAboveTheCalmest) {
   }
   owned[1].means.at(8, 8) = 1000;  // an end of its line; the other corners are not
   owned[1].means.at(0, 8) = 1000;
-  const OwnedLinePlanes out(nullptr, {9, 9});
+  OwnedLinePlanes out(nullptr, {9, 9});
   DirectionalCombineBands({owned[0], owned[1], owned[2], owned[3]}, out);
   EXPECT_EQ(out.weights.at(4, 4), 30);  // calmness 879, 294 and 187
   EXPECT_EQ(out.means.at(4, 4), 114);
@@ -138,17 +138,17 @@ TEST(DirectionalCombine, LeavesOutLinesFarAboveTheCalmest) {
 TEST(LineKernels, GiveTheirExactValues) {
   const FiveTaps row{{1, 0}, {2, 0}};
   const auto src = drawPlane<u8>({9, 9}, [](int x, int) { return x == 4 ? 10 : 0; });
-  const auto derivative = flatPlane<i16>({9, 9}, 0);
+  auto derivative = flatPlane<i16>({9, 9}, 0);
   DirectionalTapFilter<u8>(src, row, {{-1, -4, 10, -4, -1}, 16}, derivative);
   EXPECT_TRUE(
       samePlanes(derivative.rows({2, 3}), planeFromRows<i16>({{0, 0, -1, -3, 6, -3, -1, 0, 0}})));
-  const auto free = flatPlane<i16>({9, 9}, 0);
+  auto free = flatPlane<i16>({9, 9}, 0);
   DirectionalTapFilter<u8>(src, {{{-2, 1}, {-1, -2}, {0, 0}, {0, 2}, {1, 0}}},
                            {{1, 2, 4, 8, 16}, 1}, free);
   EXPECT_TRUE(
       samePlanes(free.rows({2, 3}), planeFromRows<i16>({{0, 0, -8, 168, 128, 28, 18, 0, 0}})));
 
-  const OwnedLinePlanes stats(nullptr, {9, 9}), smoothed(nullptr, {9, 9});
+  OwnedLinePlanes stats(nullptr, {9, 9}), smoothed(nullptr, {9, 9});
   LineStatsThreaded<u8>(src, derivative, row, stats);
   EXPECT_TRUE(samePlanes(stats.weights, flatPlane<i16>({9, 9}, 66)));
 

@@ -27,7 +27,7 @@ float plainLevelWeight(bool isA, int v) {
 
 OwnedPlane<u8> plainTransfer(bool isA, Plane<u8> source, Plane<u8> target,
                              const BrightnessLut& table) {
-  const OwnedPlane<u8> sourceMean(nullptr, source.size()), targetMean(nullptr, source.size());
+  OwnedPlane<u8> sourceMean(nullptr, source.size()), targetMean(nullptr, source.size());
   wicken::boxFilterU8(nullptr, source, sourceMean, isA ? 2 : 1);
   wicken::boxFilterU8(nullptr, target, targetMean, isA ? 2 : 1);
   const auto formula = [&](u8 s, u8 c, u8 ms, u8 mt) {
@@ -45,12 +45,12 @@ TEST(HighlightTransfer, EqualsThePlainFormulaAcrossBandsAndRuns) {
   for (int v = 0; v < 256; ++v) table[v] = v * v / 400;
   test::Random random;
   // From below both ramps into clipping, with a dark stripe so that runs are partly skipped.
-  const auto source = test::drawPlane<u8>(size, [&](int x, int y) {
+  auto source = test::drawPlane<u8>(size, [&](int x, int y) {
     return x % 150 < 50 ? 40 : std::min(165 + (x + y) / 9 + random.between(-4, 4), 255);
   });
   const auto noisy = [&](int x, int y) { return table[source.at(x, y)] + random.between(0, 24); };
   for (const PipelineTraits* traits : {&kPipelineA, &kPipelineB}) {
-    const auto target = test::drawPlane<u8>(size, noisy, 11);
+    auto target = test::drawPlane<u8>(size, noisy, 11);
     const auto expected = plainTransfer(traits == &kPipelineA, source, target, table);
     ASSERT_FALSE(test::samePlanes(target, expected));
     test::TestMemory memory;

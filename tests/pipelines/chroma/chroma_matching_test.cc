@@ -34,7 +34,7 @@ TEST(MatchChromaToLuma, EqualsTheObviousFormForEveryPairOfLumas) {
       const Yuv own{frame.luma.at(x, y), frame.u.at(x, y), frame.v.at(x, y)};
       return obviousMatch(own, fused.at(x, y), brightening);
     };
-    const OwnedPlane<i16> u(nullptr, kSize), v(nullptr, kSize);
+    OwnedPlane<i16> u(nullptr, kSize), v(nullptr, kSize);
     matchChromaToLuma(frame, fused, u, v, brightening);
     EXPECT_TRUE(
         samePlanes(u, drawPlane<i16>(kSize, [&](int x, int y) { return expected(x, y).u; })));

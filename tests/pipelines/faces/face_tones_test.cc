@@ -16,7 +16,7 @@ ReducedFrame flatFrame(Size size, u8 level) {
 TEST(BlendNeuralMaskRegion, TakesTheReferenceOnThePersonOnly) {
   constexpr Size kSize{256, 90};
   const auto person = drawPlane<u8>(kSize, [](int x, int) { return x < 96 ? 128 : 0; });
-  const auto luma = flatPlane<i32>(kSize, 100 * 256);
+  auto luma = flatPlane<i32>(kSize, 100 * 256);
   blendNeuralMaskRegion(nullptr, flatFrame(kSize, 150), person, luma);
   EXPECT_NEAR(luma.at(0, 45), 150 * 256, 128);
   EXPECT_NEAR(luma.at(96, 45), 125 * 256, 5 * 256);
@@ -26,7 +26,7 @@ TEST(BlendNeuralMaskRegion, TakesTheReferenceOnThePersonOnly) {
 TEST(BlendNeuralMaskRegion, DimsANearlyWhiteReferenceWhereThePersonIsUncertain) {
   constexpr Size kSize{64, 48};
   for (const auto& [reference, taken] : {std::pair{242, 242}, {243, 239}}) {
-    const auto luma = flatPlane<i32>(kSize, 100 * 256);
+    auto luma = flatPlane<i32>(kSize, 100 * 256);
     blendNeuralMaskRegion(nullptr, flatFrame(kSize, reference), flatPlane<u8>(kSize, 64).view(),
                           luma);
     EXPECT_TRUE(samePlanes(luma, flatPlane<i32>(kSize, (taken + 100) * 128), 8));
@@ -50,8 +50,8 @@ TEST(FitFaceToneCurve, BringsTheFaceToItsMeanInTheReference) {
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(&c - cases);
-    const auto mask = drawPlane<u8>(kSize, [&](int, int y) { return y < c.faceRows ? 129 : 128; });
-    const auto luma = flatPlane<i32>(kSize, c.faceQ8);
+    auto mask = drawPlane<u8>(kSize, [&](int, int y) { return y < c.faceRows ? 129 : 128; });
+    auto luma = flatPlane<i32>(kSize, c.faceQ8);
     const auto probes = {39 * 256, 48 * 256, 200 * 256};
     std::ranges::copy(probes, luma.row(kAll - 1));
     std::fill_n(mask.row(kAll - 1), probes.size(), 0);

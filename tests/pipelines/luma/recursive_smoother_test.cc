@@ -30,7 +30,7 @@ void smoothLine(i32* first, int count, int step) {
 }
 
 OwnedPlane<i32> smoothedLineByLine(ConstPlane<i32> src) {
-  const OwnedPlane<i32> a = clonePlane(nullptr, src), b = clonePlane(nullptr, src);
+  OwnedPlane<i32> a = clonePlane(nullptr, src), b = clonePlane(nullptr, src);
   for (int y = 0; y < a.height; ++y) smoothLine(a.row(y), a.width, 1);
   for (int x = 0; x < a.width; ++x) smoothLine(a.data + x, a.height, a.pitch);
   for (int x = 0; x < b.width; ++x) smoothLine(b.data + x, b.height, b.pitch);
@@ -41,7 +41,7 @@ OwnedPlane<i32> smoothedLineByLine(ConstPlane<i32> src) {
 TEST(RecursiveSmoother, EqualsTheFilterRunLineByLine) {
   TestMemory memory;
   for (const Size size : {Size{1, 1}, {1, 9}, {9, 1}, {37, 64}, {21, 131}}) {
-    const auto plane = randomPlane<i32>(size, -100, 1023);
+    auto plane = randomPlane<i32>(size, -100, 1023);
     const auto expected = smoothedLineByLine(plane);
     RecursiveSmoother(&memory, likeness, kStrength).recursiveSmootherRun(plane);
     EXPECT_TRUE(samePlanes(plane, expected));
@@ -50,7 +50,7 @@ TEST(RecursiveSmoother, EqualsTheFilterRunLineByLine) {
 
 TEST(RecursiveSmoother, LeavesEveryFlatLevelAsItIs) {
   const auto levels = drawPlane<i32>({1024, 5}, [](int x, int) { return x; });
-  const auto plane = clonePlane(nullptr, levels);
+  auto plane = clonePlane(nullptr, levels);
   RecursiveSmoother(nullptr, likeness, kStrength).smoothColumns(plane);
   EXPECT_TRUE(samePlanes(plane, levels));
 }

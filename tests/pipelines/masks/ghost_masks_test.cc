@@ -102,7 +102,7 @@ TEST_P(GhostMasks, TheSearchAreaHoldsAllThatMotionCanMark) {
     fillPlane(capture.motionBuffer.crop(moved), 255);
     wall.run();
 
-    const OwnedPlane<u8> expected = Wall::flat(kNoOwner);
+    OwnedPlane<u8> expected = Wall::flat(kNoOwner);
     const OwnedPlane<u8> mask =
         ghostFrameMask(GhostScene(capture, Rect::of(kWork)), 3, 2, Wall::flat(0).view());
     ASSERT_EQ(mask.at(moved.left, moved.top), 255);
@@ -175,7 +175,7 @@ TEST(GhostFrameMask, GrowsSolidMarksFarthestAndDropsLoneOnes) {
   for (const auto& c : cases) {
     Wall wall(c.traits, {20, 50, 100, 150});
     buildColourMask(wall.capture);
-    const OwnedPlane<u8> census = Wall::flat(0);
+    OwnedPlane<u8> census = Wall::flat(0);
     fillPlane(census.crop({80 - c.marks.width, 30, 80, 30 + c.marks.height}), 255);
     const OwnedPlane<u8> mask =
         ghostFrameMask(GhostScene(wall.capture, Rect::of(kWork)), 2, 3, census);
@@ -200,7 +200,7 @@ TEST(SelectGhostRegions, FillsPixelByPixelUnlessOneFrameIsCheaper) {
       {{5, 10, 20}, {5, 10, 241}, 200, {2, 2}, 10},
   };
   Wall wall(kPipelineA, {20, 50, 100});
-  const std::array masks{Wall::flat(0), Wall::flat(0), Wall::flat(0)};
+  std::array masks{Wall::flat(0), Wall::flat(0), Wall::flat(0)};
   masks[0].at(0, 0) = masks[1].at(1, 0) = 255;
   for (const auto& c : cases) {
     SCOPED_TRACE(&c - cases);

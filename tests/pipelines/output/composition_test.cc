@@ -82,10 +82,10 @@ void rebuildWholeLuma(Plane<u8> luma, ConstPlane<u8> fused, int gain) {
 
 void shiftWholeChannel(Plane<u8> pairs, int byte, ConstPlane<u8> own, ConstPlane<u8> fused,
                        ConstPlane<u8> guide, int radius) {
-  const OwnedPlane<i16> shift = mappedPlane<i16>(nullptr, std::minus(), fused, own);
+  OwnedPlane<i16> shift = mappedPlane<i16>(nullptr, std::minus(), fused, own);
   wicken::guidedFilterS16c(nullptr, guide, shift, shift, {.radius = radius, .eps = 1, .parts = 1});
-  const OwnedPlane<i16> half(nullptr, {pairs.width / 2, pairs.height});
-  const OwnedPlane<i16> quarter(nullptr, half.size().halved());
+  OwnedPlane<i16> half(nullptr, {pairs.width / 2, pairs.height});
+  OwnedPlane<i16> quarter(nullptr, half.size().halved());
   pyramidExpand<i16>(shift, quarter);
   pyramidExpand<i16>(quarter, half);
   for (int y = 0; y < half.height; ++y) {

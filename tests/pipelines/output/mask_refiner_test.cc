@@ -27,7 +27,7 @@ Picture randomPicture(Size size, PixelFormat format) {
 }
 
 // With true divisions, and in 64 bits so that an overflow of the fast form shows.
-void refineBlockPlainly(const Picture& picture, int c, int r, const WeightLines& lines,
+void refineBlockPlainly(Picture& picture, int c, int r, const WeightLines& lines,
                         const RefinerSettings& settings, const std::vector<u16>& curve) {
   const bool vFirst = picture.format == kNv21;
   u8& u = picture.chroma.at(2 * c + vFirst, r);
@@ -76,7 +76,7 @@ TEST(MaskRefiner, BlocksMatchThePlainForm) {
                             randomPlane<i32>(kLines, -top * 100, top * 255, 4)};
     std::vector<u16> curve(65536);
     buildSplineCurve(curve, settings.brightness);
-    const Picture actual = randomPicture(kSize, format), expected = randomPicture(kSize, format);
+    Picture actual = randomPicture(kSize, format), expected = randomPicture(kSize, format);
 
     BlockRefiner(nullptr, settings).refineMaskRows(actual.record(), lines, {0, kSize.height / 2});
     for (int r = 0; r < kSize.height / 2; ++r) {

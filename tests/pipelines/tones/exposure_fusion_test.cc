@@ -91,19 +91,18 @@ TEST(FuseExposures, FlatPicturesKeepTheirLevelWithOneFrameAndWithTwenty) {
 
 TEST(BlendShadows, FadesIntoTheRescaledShadowsBelow800) {
   // The dark samples add up to 2080 and 1040.
-  const auto luma = planeFromRows<i32>({{0, 400, 800, 880, 881}});
+  auto luma = planeFromRows<i32>({{0, 400, 800, 880, 881}});
   blendShadows(planeFromRows<i32>({{50, 301, 300, 389, 999}}).view(), luma);
   EXPECT_TRUE(samePlanes(luma, planeFromRows<i32>({{100, 552, 800, 880, 881}})));
 }
 
 TEST(BlendShadows, LeavesAPictureWithFewDarkSamplesOrBlackShadows) {
-  const auto luma =
-      drawPlane<i32>({45, 1}, [](int x, int) { return x < 2 ? 100 + x * 200 : 2000; });
+  auto luma = drawPlane<i32>({45, 1}, [](int x, int) { return x < 2 ? 100 + x * 200 : 2000; });
   const auto before = clonePlane(nullptr, luma);
   blendShadows(flatPlane<i32>(luma.size(), 50).view(), luma);
   EXPECT_TRUE(samePlanes(luma, before));
 
-  const auto dark = flatPlane<i32>({4, 4}, 100);
+  auto dark = flatPlane<i32>({4, 4}, 100);
   blendShadows(flatPlane<i32>(dark.size(), 0).view(), dark);
   EXPECT_TRUE(samePlanes(dark, flatPlane<i32>(dark.size(), 100)));
 }

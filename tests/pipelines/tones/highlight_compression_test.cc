@@ -19,14 +19,14 @@ TEST(CompressHighlights, EachPipelineHasItsThreshold) {
                {kPipelineB, 4300, 4095},
                {kPipelineA, 100'000'000, 4095}};
   for (const auto& [traits, level, expected] : cases) {
-    const auto luma = flatPlane<i32>(kSize, level);
+    auto luma = flatPlane<i32>(kSize, level);
     compressHighlights(nullptr, luma, traits);
     EXPECT_TRUE(samePlanes(luma, flatPlane<i32>(kSize, expected), 1)) << level;
   }
 }
 
 TEST(CompressHighlights, BendsTheBaseAboveTheKneeAndKeepsItsDetail) {
-  const auto luma = drawPlane<i32>(kSize, [](int x, int y) {
+  auto luma = drawPlane<i32>(kSize, [](int x, int y) {
     if (x < 60) return 500;
     return x < 130 ? 3000 : 6000 + ((x + y) % 2 ? 20 : -20);
   });

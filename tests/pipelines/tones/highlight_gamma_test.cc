@@ -29,14 +29,14 @@ TEST(FitHighlightGamma, MeetsTheTargetWithinTheExponentsLimits) {
     const auto halves = [&](int right) {
       return drawPlane<u16>(size, [&](int x, int) { return x < 250 ? c.left : right; });
     };
-    const auto luma = halves(c.right);
+    auto luma = halves(c.right);
     fitHighlightGamma(luma, c.target, c.traits);
     EXPECT_TRUE(samePlanes(luma, halves(c.expected))) << c.name;
   }
 }
 
 TEST(FitHighlightGamma, ASmallLightDoesNotBurnOutToMakeUpForADarkSky) {
-  const auto luma = flatPlane<u16>({500, 375}, 100);
+  auto luma = flatPlane<u16>({500, 375}, 100);
   fillPlane(luma.crop({10, 10, 20, 20}), 1000);
   fitHighlightGamma(luma, 102, kPipelineA);
   EXPECT_EQ(luma.at(15, 15), 1289);  // the exponent 0.8

@@ -10,14 +10,14 @@ namespace {
 constexpr Size kSize{60, 50};
 
 TEST(NormaliseShadowLuma, WithoutDarkPixelsOnlyDropsFourBitsAndClamps) {
-  const auto fused = planeFromRows<i32>({{-500, 15, 16, 32760, 65520, 70000}});
+  auto fused = planeFromRows<i32>({{-500, 15, 16, 32760, 65520, 70000}});
   normaliseShadowLuma(nullptr, flatPlane<u8>(fused.size(), 100).view(), fused);
   EXPECT_TRUE(samePlanes(fused, planeFromRows<i32>({{0, 0, 1, 2047, 4095, 4095}})));
 }
 
 TEST(NormaliseShadowLuma, TakesOffAVeilThatTheReferenceDoesNotHave) {
   // (800 - b) / (4095 - b) = 20 / 255 gives b = 519.
-  const auto fused = planeFromRows<i32>({{800 * 16, 500 * 16, 70000}});
+  auto fused = planeFromRows<i32>({{800 * 16, 500 * 16, 70000}});
   normaliseShadowLuma(nullptr, planeFromRows<u8>({{20, 100, 100}}).view(), fused);
   EXPECT_TRUE(samePlanes(fused, planeFromRows<i32>({{281, 0, 3576}})));
 }
@@ -28,7 +28,7 @@ TEST(MapLuminanceTargets, BlackIsTheDarkestLevelButForAHundredthOfUndershoots) {
   } cases[] = {{100, 1, 100}, {900, 1, 300}, {-200, 31, 0}, {-200, 32, -200}};
   const auto luma = flatPlane<u8>(kSize, 100);
   for (const auto& [darkLevel, darkPixels, black] : cases) {
-    const auto fused = flatPlane<i32>(kSize, 1000 * 16);
+    auto fused = flatPlane<i32>(kSize, 1000 * 16);
     std::fill_n(fused.row(0), darkPixels, darkLevel * 16);
     mapLuminanceTargets(nullptr, luma, luma, fused, kPipelineA.tones);
     EXPECT_EQ(fused.at(0, 0), std::max(darkLevel - black, 0));

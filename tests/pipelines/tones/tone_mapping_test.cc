@@ -25,7 +25,7 @@ TEST(DarkenColourHighlights, DarkensAroundAStrongChannelAndNowhereElse) {
   frame.colourR = flatPlane<u8>(size, 224);
   frame.colourG = flatPlane<u8>(size, 0);
   frame.colourB = drawPlane<u8>(size, [](int x, int) { return x < 60 ? 225 : 0; });
-  const auto luma = flatPlane<u16>(size, 2000);
+  auto luma = flatPlane<u16>(size, 2000);
   darkenColourHighlights(nullptr, frame, luma);
   EXPECT_EQ(luma.at(10, 45), 1796);
   EXPECT_NEAR(luma.at(67, 45), 1890, 10);

@@ -108,7 +108,7 @@ OwnedPlane<FixedFlow> DenseFlowScales(const DenseFlowContext& context, MemoryMan
     flow = std::move(finer);
     if (index < finest) continue;
 
-    const auto patchFlow = flowAtPatchCorners(memory, flow, context.patchStride);
+    auto patchFlow = flowAtPatchCorners(memory, flow, context.patchStride);
     const FlowLevel level{context.levels[index], frame[index].plane(), flow, patchFlow};
     PatchInverseSearch(level, active[index - finest], context.descentIterations / 2);
     Densify(level, active[index - finest]);

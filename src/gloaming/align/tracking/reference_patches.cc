@@ -22,7 +22,7 @@ class WindowSlopes {
         mixed_(nullptr, dx_.size()) {}
 
   // Fills these columns of the window, which lie in the image. Rows beyond it repeat its edge.
-  void sample(const WindowPlace& place, Range columns, i16* dx, i16* dy) const {
+  void sample(const WindowPlace& place, Range columns, i16* dx, i16* dy) {
     const auto [left, top] = place.origin;
     const auto rowOf = [&, first = top](int y) {
       return std::clamp(first + y, 0, image_.height - 2);
@@ -48,7 +48,7 @@ class WindowSlopes {
   }
 
  private:
-  void computeOver(const Rect& area) const {
+  void computeOver(const Rect& area) {
     ScharrRows(image_, area, dx_, dy_);
     if (image_.size().area() < kLargeImage) return;
     for (const int x : {0, image_.width - 1}) {
@@ -85,9 +85,9 @@ void ReferencePatchTask(ConstPlane<u8> image, Range points, LevelPatches& patche
   const WindowLayout layout = patches.layout;
   const Size window = layout.size;
   WindowSampler sampler(image, layout);
-  const WindowSlopes slopes(image, layout);
+  WindowSlopes slopes(image, layout);
   std::vector<i16> samples(layout.length());
-  for (const auto* plane : {&patches.intensities, &patches.dx, &patches.dy}) {
+  for (auto* plane : {&patches.intensities, &patches.dx, &patches.dy}) {
     fillPlane(plane->rows(points), 0);
   }
 

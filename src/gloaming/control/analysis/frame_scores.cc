@@ -26,7 +26,7 @@ template <typename T>
 GradientHistogram thumbnailGradients(MemoryManager* memory, ConstPlane<T> luma) {
   const Range columns = middleOf(luma.width, kLargestCrop.width);
   const Range rows = middleOf(luma.height, kLargestCrop.height);
-  const OwnedPlane<int> lastRows(memory, {columns.size() / 4, 2});
+  OwnedPlane<int> lastRows(memory, {columns.size() / 4, 2});
   GradientHistogram histogram{};
   for (int y = 0; y < rows.size() / 4; ++y) {
     const T* upper = luma.row(rows.begin + 4 * y) + columns.begin;

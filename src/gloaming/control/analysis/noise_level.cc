@@ -74,7 +74,7 @@ float MeasureNoiseResiduals(MemoryManager* memory, ConstPlane<u8> luma, Plane<u8
 
 float EstimateNoiseLevel(MemoryManager* memory, ConstPlane<u8> luma, std::span<float> bandLevels,
                          bool wide) {
-  const OwnedPlane<u8> means(memory, luma.size());
+  OwnedPlane<u8> means(memory, luma.size());
   const float overall = MeasureNoiseResiduals(memory, luma, means, bandLevels, wide);
   std::ranges::replace_if(
       bandLevels, [](float level) { return level < 0.0001; }, overall);

@@ -38,7 +38,7 @@ template <int kChannels, int... kDistances, typename T, typename RowAt>
 void crossMedianRows(MemoryManager* memory, ConstPlane<T> src, Plane<T> dst, Range rows,
                      Border columns, RowAt rowAt) {
   constexpr int kReach = std::max({kDistances...});
-  const Buffer<T> padded(memory, src.width + 2 * kReach * kChannels);
+  Buffer<T> padded(memory, src.width + 2 * kReach * kChannels);
   T* centre = padded.data() + kReach * kChannels;
   for (int y = rows.begin; y < rows.end; ++y) {
     std::copy_n(src.row(y), src.width, centre);

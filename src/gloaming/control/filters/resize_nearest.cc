@@ -12,7 +12,7 @@ void ResizeNearestParallel(MemoryManager* memory, ConstPlane<u8> src, Plane<u8> 
   const float xStep = static_cast<float>(src.width) / static_cast<float>(dst.width);
   const float yStep = static_cast<float>(src.height) / static_cast<float>(dst.height);
 
-  const Buffer<int> columns(memory, dst.width);
+  Buffer<int> columns(memory, dst.width);
   float position = 0.5f;
   for (int& column : columns) {
     column = std::min(truncateTo<int>(position), src.width - 1);

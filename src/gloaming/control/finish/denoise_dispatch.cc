@@ -47,7 +47,7 @@ Result denoiseByRange(MemoryManager* memory, const GloamingParams& params,
 Result denoiseByLineBlend(MemoryManager* memory, const GloamingParams& params, Plane<u8> luma) {
   const float s = static_cast<float>(params.lumaDenoiseStrength);
   const float strengths[kLevels] = {params.denoiseFinestLevel ? s : 0, s, s / 2, s / 4};
-  const OwnedPlane<u8> work(memory, luma.size());
+  OwnedPlane<u8> work(memory, luma.size());
   const Result result =
       PyramidDenoise(memory, luma, luma, work, strengths, 2, PyramidMode::kLineBlend);
   if (result == kOk) copyPlane(work, luma);
@@ -57,7 +57,7 @@ Result denoiseByLineBlend(MemoryManager* memory, const GloamingParams& params, P
 Result denoiseEachChannel(MemoryManager* memory, const ImageRecord& src, const ImageRecord& dst,
                           int strength) {
   const Size size{src.i32Width / 2, src.i32Height / 2};
-  const OwnedPlane<u8> first(memory, size), second(memory, size);
+  OwnedPlane<u8> first(memory, size), second(memory, size);
   GloamingImageSplitUV(src, first, second, 1);
   for (const Plane<u8> channel : {first.view(), second.view()}) {
     if (const Result failure =

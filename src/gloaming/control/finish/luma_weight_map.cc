@@ -30,7 +30,7 @@ OwnedPlane<u8> makeLumaWeightMap(MemoryManager* memory, const GloamingParams& pa
   OwnedPlane<u8> weights(memory, quarterOf(sizeOf(image)), kNeutralWeight);
   if (params.cornerWeightRamp > 0) rampTowardsCorners(weights, params.cornerWeightRamp);
   if (params.darkRegionBoost > 0) {
-    const OwnedPlane<u8> quarterLuma(memory, weights.size());
+    OwnedPlane<u8> quarterLuma(memory, weights.size());
     if (isP010(image.u32Format)) {
       Downscale4x4Parallel(planeOf<u16>(image, 0), quarterLuma, 1);
     } else {

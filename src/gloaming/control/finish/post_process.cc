@@ -14,7 +14,7 @@ namespace lowlux::gloaming {
 namespace {
 
 void applyLearnedFilter(MemoryManager* memory, int set, Plane<u8> luma) {
-  const OwnedPlane<u8> unfiltered(memory, luma.size());
+  OwnedPlane<u8> unfiltered(memory, luma.size());
   mapInBands(unfiltered.view(), std::identity(), luma);
   LearnedDetailFilter(memory, unfiltered, luma, learnedWeightSet(set));
 }

@@ -35,7 +35,7 @@ void BoxSum6x6Down2Parallel8(MemoryManager* memory, ConstPlane<u8> src, Plane<u1
   assert(2 * sums.width <= src.width);
   constexpr int kBefore = 2;
   runRowBands(sums.height, kBands, [&](int, Range rows) {
-    const Buffer<u16> padded(memory, src.width + 2 * kBefore);
+    Buffer<u16> padded(memory, src.width + 2 * kBefore);
     u16* columns = padded.data() + kBefore;
     for (int y = rows.begin; y < rows.end; ++y) {
       const auto row = [&](int i) { return src.clampedRow(2 * y - kBefore + i); };

@@ -55,7 +55,7 @@ LevelTables::LevelTables(float noiseLevel, int lumaWindowArea)
   BuildFusionWeightLut(15 * decay, kChromaWindowArea, static_cast<float>(decay), chroma);
 }
 
-void GhostMapCombine(const DifferenceSums& sums, const LevelTables& tables, Plane<u8> map) {
+void GhostMapCombine(DifferenceSums& sums, const LevelTables& tables, Plane<u8> map) {
   const auto worstLevel = [luma = tables.luma.data(), chroma = tables.chroma.data()](u16 y, u16 u,
                                                                                      u16 v) {
     return std::min(luma[y], chroma[std::max(u, v)]);
@@ -72,7 +72,7 @@ float CombineGhostMaps(MemoryManager* memory, std::span<const OwnedPlane<u8>> ma
   const auto shortfall = [enough](int sum) {
     return truncateTo<u8>(static_cast<float>(enough - sum) * 255 / static_cast<float>(enough));
   };
-  const Buffer<u16> sums(memory, combined.width);
+  Buffer<u16> sums(memory, combined.width);
   i64 covered = 0;
   for (int y = 0; y < combined.height; ++y) {
     std::ranges::fill(sums, 0);

@@ -27,7 +27,7 @@ using DifferenceSums = std::array<OwnedPlane<u16>, 3>;
 
 // The worst level of the three planes decides: 8, 7 and 6 weigh 255, 127 and 63, all others 0. Off
 // the border, a 6 with two or more neighbours below 6 weighs 0 too. Uses up the luma sums.
-void GhostMapCombine(const DifferenceSums& sums, const LevelTables& tables, Plane<u8> map);
+void GhostMapCombine(DifferenceSums& sums, const LevelTables& tables, Plane<u8> map);
 
 // How much of the other frames is missing: 255 where all weigh 0, falling to 0 where they average
 // 128. Returns the share of `combined` that is not 0. The reference's map is not read.

@@ -55,7 +55,7 @@ void compare(MemoryManager* memory, const ImageRecord& warped, const ImageRecord
 }  // namespace
 
 Result GhostMapsPyramid(MemoryManager* memory, const Burst& burst, const MotionGridSet& grids,
-                        const GhostCriteria& criteria, std::span<const OwnedPlane<u8>> maps) {
+                        const GhostCriteria& criteria, std::span<OwnedPlane<u8>> maps) {
   const auto makeHalf = [&] { return makeImage(memory, burst.size().halved(), kI420); };
   const Image reference = makeHalf(), frame = makeHalf(), warped = makeHalf();
   const auto reduce = [&](int i, const Image& half) {
@@ -73,7 +73,7 @@ Result GhostMapsPyramid(MemoryManager* memory, const Burst& burst, const MotionG
 }
 
 void GhostMapsPerFrame(MemoryManager* memory, const Burst& burst, const MotionGridSet& grids,
-                       const GhostCriteria& criteria, std::span<const OwnedPlane<u8>> maps) {
+                       const GhostCriteria& criteria, std::span<OwnedPlane<u8>> maps) {
   const Image reference =
       smoothedQuarter(memory, burst.reference(),
                       makeImage(memory, quarterOf(burst.size()), kI444).record, criteria.prefilter);

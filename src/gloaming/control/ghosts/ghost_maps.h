@@ -27,12 +27,12 @@ struct GhostCriteria {
 // At half size, frame after frame. kUnsupported for 10-bit frames.
 [[nodiscard]] Result GhostMapsPyramid(MemoryManager* memory, const Burst& burst,
                                       const MotionGridSet& grids, const GhostCriteria& criteria,
-                                      std::span<const OwnedPlane<u8>> maps);
+                                      std::span<OwnedPlane<u8>> maps);
 
 // At quarter size, the frames side by side. The last three rows and columns of a map count as
 // outside the frame.
 void GhostMapsPerFrame(MemoryManager* memory, const Burst& burst, const MotionGridSet& grids,
-                       const GhostCriteria& criteria, std::span<const OwnedPlane<u8>> maps);
+                       const GhostCriteria& criteria, std::span<OwnedPlane<u8>> maps);
 
 // One map of those, against the reference's smoothed quarter-size I444 copy.
 void GhostMapFrame(MemoryManager* memory, const ImageRecord& frame, const MotionGrid& grid,

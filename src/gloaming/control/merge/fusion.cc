@@ -32,7 +32,7 @@ Result makeGhostMaps(const GloamingContext& context, const Burst& burst, const M
 }
 
 // Where the guide mask is set, other frames weigh less.
-void protect(ConstPlane<u8> guideMask, int tenths, const GhostMaps& maps) {
+void protect(ConstPlane<u8> guideMask, int tenths, GhostMaps& maps) {
   const auto capped = [factor = static_cast<float>(tenths) * 0.1f](u8 weight, u8 guide) {
     return std::min<int>(weight, 255 - truncateTo<u8>(factor * guide));
   };
@@ -41,8 +41,7 @@ void protect(ConstPlane<u8> guideMask, int tenths, const GhostMaps& maps) {
   }
 }
 
-Result refine(const GloamingContext& context, const GloamingParams& params,
-              const ImageRecord& output) {
+Result refine(GloamingContext& context, const GloamingParams& params, const ImageRecord& output) {
   const RefineAmount amount{.strength = kRefineStrengths[std::clamp(params.refineStrength, 0, 6)],
                             .chromaSigma = 8 * static_cast<float>(params.refineRadius) + 12};
   const Image merged = makeImage(context.memory, sizeOf(output), output.u32Format);

@@ -21,7 +21,7 @@ constexpr int kFadeRadius = 4;     // in samples of the map
 OwnedPlane<u8> openMap(MemoryManager* memory, Plane<u8> map) {
   OwnedPlane<u8> weights = mappedPlane<u8>(
       memory, [](u8 value) { return value ? 255 : 0; }, map);
-  const OwnedPlane<u8> eroded(memory, map.size());
+  OwnedPlane<u8> eroded(memory, map.size());
   MaskErode3Parallel8(memory, weights, eroded);
   MaskDilate7Parallel8(memory, eroded, weights);
   forEachSample(
@@ -77,7 +77,7 @@ ImageRecord viewOf(const ImageRecord& image, const Rect& rect) {
 Rect insideMargin(Size map) { return interiorOf(map, kRegionMargin / 4); }
 
 void fadeOutMargin(MemoryManager* memory, Plane<u8> map) {
-  const OwnedPlane<u8> hard(memory, map.size(), 0), soft(memory, map.size());
+  OwnedPlane<u8> hard(memory, map.size(), 0), soft(memory, map.size());
   fillPlane(hard.crop(insideMargin(map.size())), 255);
   BoxMeanParallel8(memory, hard, soft, kFadeRadius);
   mapSamples(

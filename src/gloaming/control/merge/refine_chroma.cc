@@ -84,9 +84,9 @@ Result refineChroma(MemoryManager* memory, ConstPlane<T> src, ConstPlane<u8> reg
   if (sigma == 0) return kOk;
 
   // The first pass must cover every row that the second reads.
-  const OwnedPlane<u8> widened(memory, region.size());
+  OwnedPlane<u8> widened(memory, region.size());
   (rowRatio == 1 ? MaskDilate7Parallel8 : MaskDilate5Parallel8)(memory, region, widened);
-  const OwnedPlane<T> across(memory, src.size());
+  OwnedPlane<T> across(memory, src.size());
   const RangeFilter<T> filter(sigma);
   fillInside(widened, across.view(), [&](int x, int y) {
     const int first = x % channels, last = src.width - channels + first;

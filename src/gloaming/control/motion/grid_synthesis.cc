@@ -30,14 +30,13 @@ const Model& modelAt(const FrameModels& models, Size frame, int x, int y) {
 
 }  // namespace
 
-void SynthesizeMotionGrids(const FrameModels& models, Size frame, const MotionGrid& grid,
-                           int step) {
+void SynthesizeMotionGrids(const FrameModels& models, Size frame, MotionGrid& grid, int step) {
   runRowBands(grid.x.height, kBands,
               [&](int, Range rows) { SynthesizeMotionGridRows(models, frame, grid, step, rows); });
 }
 
-void SynthesizeMotionGridRows(const FrameModels& models, Size frame, const MotionGrid& grid,
-                              int step, Range rows) {
+void SynthesizeMotionGridRows(const FrameModels& models, Size frame, MotionGrid& grid, int step,
+                              Range rows) {
   for (int row = rows.begin; row < std::min(rows.end, grid.x.height); ++row) {
     for (int column = 0; column < grid.x.width; ++column) {
       const Model& m = modelAt(models, frame, column * step, row * step);

@@ -19,9 +19,9 @@ struct FrameModels {
 };
 
 // `grid` has gridSizeFor(frame, step) nodes. Those beyond the frame are mapped like the others.
-void SynthesizeMotionGrids(const FrameModels& models, Size frame, const MotionGrid& grid,
+void SynthesizeMotionGrids(const FrameModels& models, Size frame, MotionGrid& grid,
                            int step = kGridStep);
-void SynthesizeMotionGridRows(const FrameModels& models, Size frame, const MotionGrid& grid,
-                              int step, Range rows);
+void SynthesizeMotionGridRows(const FrameModels& models, Size frame, MotionGrid& grid, int step,
+                              Range rows);
 
 }  // namespace lowlux::gloaming

@@ -98,7 +98,7 @@ void fuseLines(LinePlanes weights, LinePlanes means, Plane<u8> structure, Plane<
 
 void DetailFilterPassA(MemoryManager* memory, ConstPlane<u8> level, ConstPlane<u8> guide,
                        Plane<u8> structure, Plane<u8> smoothed, float strength) {
-  const OwnedPlane<u8> scratch(memory, {level.width, 2 * kLines * level.height}, 0);
+  OwnedPlane<u8> scratch(memory, {level.width, 2 * kLines * level.height}, 0);
   const auto scratchPlane = [&](int i) {
     return scratch.rows({i * level.height, (i + 1) * level.height});
   };

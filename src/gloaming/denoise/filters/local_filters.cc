@@ -47,8 +47,8 @@ void boxMeanBand(MemoryManager* memory, ConstPlane<T> src, Plane<T> dst, Window 
 void filterChannel(MemoryManager* memory, ConstPlane<u8> src, Plane<u8> dst, int channel,
                    int channels) {
   const Size size{src.width / channels, src.height};
-  const OwnedPlane<u8> alone(memory, size);
-  const OwnedPlane<u8> filtered(memory, size);
+  OwnedPlane<u8> alone(memory, size);
+  OwnedPlane<u8> filtered(memory, size);
   forRows({0, size.height}, [&](int y) {
     for (int x = 0; x < size.width; ++x) alone.at(x, y) = src.at(x * channels + channel, y);
   });

@@ -46,7 +46,7 @@ void RangeKernelRows(ConstPlane<u8> guide, ConstPlane<u8> values, Plane<u8> dst,
 
 void RangeKernelFilter(MemoryManager* memory, ConstPlane<u8> src, Plane<u8> dst, float strength) {
   const RangeKernel kernel{.centreWeight = 10, .rangeFactor = -5000 / strength, .radius = 3};
-  const OwnedPlane<u8> filtered(memory, dst.size());
+  OwnedPlane<u8> filtered(memory, dst.size());
   forBands({0, dst.height}, [&](Range rows) { RangeKernelRows(src, src, filtered, kernel, rows); });
   copyPlane(filtered, dst);
 }

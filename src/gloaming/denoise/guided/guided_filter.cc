@@ -57,7 +57,7 @@ struct Passes {
       return covarianceOf(mean(products), meanA, meanB, eps);
     };
     forBands({0, result.height}, [&](Range rows) {
-      const Buffer<u16> products(memory, result.width);
+      Buffer<u16> products(memory, result.width);
       const auto productRow = [&](int y) {
         mapRow(products.data(), result.width, std::multiplies<>(), a.reduced[i].row(y),
                b.reduced[j].row(y));
@@ -72,7 +72,7 @@ struct Passes {
   }
 
   // The mean of all windows' coefficients, at the full size.
-  OwnedPlane<float> spread(Plane<float> coefficients, Size full) const {
+  OwnedPlane<float> spread(ConstPlane<float> coefficients, Size full) const {
     OwnedPlane<float> mean = boxMean(coefficients);
     if (mean.size() == full) return mean;
     OwnedPlane<float> enlarged(memory, full);
@@ -81,7 +81,7 @@ struct Passes {
   }
 };
 
-PlaneList<float> triangleOf(const GuidedFilterContext& context) {
+auto triangleOf(auto& context) {
   return std::span(context.inverse).first(context.guideChannels * (context.guideChannels + 1) / 2);
 }
 
@@ -98,8 +98,8 @@ void invertCovariances(const Passes& passes, GuidedFilterContext& context, float
 
 // Gives the slopes of each window's function, one for each channel of the guide, and turns the
 // means of the input's channel k into the intercepts.
-FloatPlanes fitWindows(const Passes& passes, const GuidedFilterContext& context,
-                       const Channels& input, int k) {
+FloatPlanes fitWindows(const Passes& passes, const GuidedFilterContext& context, Channels& input,
+                       int k) {
   FloatPlanes covariances;
   FloatPlanes slopes;
   for (int c = 0; c < context.guideChannels; ++c) {
@@ -114,7 +114,7 @@ FloatPlanes fitWindows(const Passes& passes, const GuidedFilterContext& context,
 
 // Only one slope at a time has the full size.
 OwnedPlane<float> filterChannel(const Passes& passes, const GuidedFilterContext& context,
-                                const Channels& input, int k) {
+                                Channels& input, int k) {
   const FloatPlanes slopes = fitWindows(passes, context, input, k);
   OwnedPlane<float> result = passes.spread(input.mean[k], input.full[k].size());
   for (int c = 0; c < context.guideChannels; ++c) {
@@ -168,7 +168,7 @@ Result GuidedFilterRun(const GuidedFilterContext& context, const ImageRecord& in
     return kInvalidArgument;
   }
   const Passes passes{context.memory, context.radius};
-  const Channels channels = passes.channels(input, guide.reduced[0].size());
+  Channels channels = passes.channels(input, guide.reduced[0].size());
   FloatPlanes results;
   for (int k = 0; k < context.inputChannels; ++k) {
     results[k] = filterChannel(passes, context, channels, k);

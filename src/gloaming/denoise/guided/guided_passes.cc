@@ -63,7 +63,7 @@ Between sourcesOf(int index, int srcCount, int dstCount) {
 // Along the rows into `Wide`, then between them; mix(a, b, fraction) does both.
 template <typename Wide, typename T, typename Mix, typename Narrow>
 void resample(MemoryManager* memory, ConstPlane<T> src, Plane<T> dst, Mix mix, Narrow narrow) {
-  const Buffer<Between> columns(memory, dst.width);
+  Buffer<Between> columns(memory, dst.width);
   for (int x = 0; x < dst.width; ++x) columns[x] = sourcesOf(x, src.width, dst.width);
 
   forBands({0, dst.height}, [&](Range rows) {

@@ -18,7 +18,7 @@ class PlaneList {
  public:
   PlaneList(std::initializer_list<Plane<T>> planes) : PlaneList(std::span(planes)) {}
   template <std::ranges::sized_range Planes>
-  PlaneList(const Planes& planes) : size_(std::ranges::size(planes)) {
+  PlaneList(Planes&& planes) : size_(std::ranges::size(planes)) {
     assert(size_ <= planes_.size());
     std::ranges::copy(planes, planes_.begin());
   }

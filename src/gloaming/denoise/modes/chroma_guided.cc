@@ -23,8 +23,8 @@ Result filterPairs(MemoryManager* memory, const ImageRecord& guide,
   GuidedFilterContext filter{.memory = memory, .mode = GuidedFilterMode::kSubsampled};
   if (const Result result = GuidedFilterPrepare(filter, guide, params, 1)) return result;
 
-  const OwnedPlane<u8> first(memory, sizeOf(guide));
-  const OwnedPlane<u8> second(memory, sizeOf(guide));
+  OwnedPlane<u8> first(memory, sizeOf(guide));
+  OwnedPlane<u8> second(memory, sizeOf(guide));
   splitPairs(pairs, first, second);
   Result ofFirst = kOk, ofSecond = kOk;
   const auto run = [&](const ImageRecord& member) {
@@ -45,8 +45,8 @@ Result ChromaDenoiseGuided(MemoryManager* memory, const ImageRecord& src, const 
   if (std::min(quarter.width, quarter.height) < kSubsample || sizeOf(dst) != sizeOf(src)) {
     return kInvalidArgument;
   }
-  const OwnedPlane<u8> luma(memory, quarter);
-  const OwnedPlane<u8> pairs(memory, {2 * quarter.width, quarter.height});
+  OwnedPlane<u8> luma(memory, quarter);
+  OwnedPlane<u8> pairs(memory, {2 * quarter.width, quarter.height});
   const Image guide = makeImage(memory, quarter, kBgr24);
   Reduce4xParallel(lumaOf(src), luma);
   Reduce2xParallelB(chromaOf(src), pairs);

@@ -116,7 +116,7 @@ void QuarterDownscale(const ImageRecord& src, Plane<u8> luma, Plane<u8> pairs) {
 
 void ChromaQuarterFilter(MemoryManager* memory, ConstPlane<u8> luma, ConstPlane<u8> pairs,
                          Plane<u8> dst, ChromaQuarterTuning tuning) {
-  const OwnedPlane<u8> halfway(memory, pairs.size());
+  OwnedPlane<u8> halfway(memory, pairs.size());
   const Taps taps(memory, tuning);
   filterAlong(taps, {1, 0}, luma, pairs, halfway);
   filterAlong(taps, {0, 1}, luma, halfway, dst);
@@ -127,8 +127,8 @@ Result ChromaDenoiseQuarter(MemoryManager* memory, const ImageRecord& src, const
   const Size quarter = quarterOf(sizeOf(src));
   if (Rect::of(quarter).empty() || sizeOf(dst) != sizeOf(src)) return kInvalidArgument;
 
-  const OwnedPlane<u8> luma(memory, quarter);
-  const OwnedPlane<u8> pairs(memory, {2 * quarter.width, quarter.height});
+  OwnedPlane<u8> luma(memory, quarter);
+  OwnedPlane<u8> pairs(memory, {2 * quarter.width, quarter.height});
   QuarterDownscale(src, luma, pairs);
   ChromaQuarterFilter(memory, luma, pairs, pairs, ChromaQuarterTuning::forStrength(strength));
   ChromaUpsample2xParallel(pairs, chromaOf(dst));

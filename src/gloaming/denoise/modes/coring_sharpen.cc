@@ -80,9 +80,9 @@ void sharpenAgainstMean(MemoryManager* memory, ConstPlane<T> src, Plane<T> dst, 
 
 template <typename T>
 void sharpenAgainstMedian(MemoryManager* memory, Plane<T> luma, bool stepped, int strength) {
-  const OwnedPlane<T> median(memory, luma.size());
-  const OwnedPlane<T> boxMean(memory, luma.size());
-  const OwnedPlane<T> secondMedian(memory, luma.size());
+  OwnedPlane<T> median(memory, luma.size());
+  OwnedPlane<T> boxMean(memory, luma.size());
+  OwnedPlane<T> secondMedian(memory, luma.size());
   SeparableMedian3x3Parallel<T>(luma, median);
   BoxMeanParallel<T>(memory, median, boxMean, stepped ? 2 : 1);
   SeparableMedian3x3Parallel<T>(median, secondMedian);

@@ -56,7 +56,7 @@ void cleanByLines(MemoryManager* memory, const LowPassPyramid<u8>& pyramid,
 }
 
 // Uses up the finer levels' details, which have been added by then.
-void addCoarseDetail(const Details& details, int level, LevelBoost boost, Plane<u8> image) {
+void addCoarseDetail(Details& details, int level, LevelBoost boost, Plane<u8> image) {
   for (; level > 1; --level) PyramidExpand(details[level].inner(), details[level - 1].inner());
   const Plane<u8> half = details[1].inner();
   forRows({0, image.height}, [&](int y) {

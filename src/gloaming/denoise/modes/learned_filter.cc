@@ -77,9 +77,9 @@ auto outputFormula(const LearnedWeightsQ8& weights) {
 // reaches kRadius beyond `dst` on every side.
 void filterStrip(MemoryManager* memory, ConstPlane<u8> src, Plane<u8> dst,
                  const LearnedWeightsQ8& weights) {
-  const Buffer<float> inputs(memory, i64{src.width} * (kTile.height + 2 * kRadius));
-  const Buffer<float> outputs(memory, i64{kUnits} * dst.width * kTile.height);
-  const Buffer<u16> boxSums(memory, src.width);
+  Buffer<float> inputs(memory, i64{src.width} * (kTile.height + 2 * kRadius));
+  Buffer<float> outputs(memory, i64{kUnits} * dst.width * kTile.height);
+  Buffer<u16> boxSums(memory, src.width);
   WindowSums<u8, u16> boxes(memory, src, {kRadius, kRadius}, kRadius);
   for (int top = 0; top < dst.height; top += kTile.height) {
     const Plane<u8> tile = dst.rows({top, std::min(top + kTile.height, dst.height)});

@@ -58,7 +58,7 @@ Result LumaDenoiseMultiScale8(MemoryManager* memory, ConstPlane<u8> src, Plane<u
 Result LumaDenoiseMultiScale10(MemoryManager* memory, ConstPlane<u16> src, Plane<u16> dst,
                                float strength) {
   if (!isFitJob(src.size(), dst.size())) return kInvalidArgument;
-  const OwnedPlane<u8> bytes(memory, src.size());
+  OwnedPlane<u8> bytes(memory, src.size());
   mapInBands(bytes, kWordInByte, asSigned(src));
   if (const Result result = LumaDenoiseMultiScale8(memory, bytes, bytes, strength)) {
     return result;

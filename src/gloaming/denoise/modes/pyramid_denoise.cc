@@ -22,7 +22,7 @@ void correctFromReducedLevels(MemoryManager* memory, ConstPlane<u8> src, Plane<u
     addCoarseCorrection(correction, original[level], corrected);
   };
   for (int level = levels - 1; level > 0; --level) {
-    const PaddedLevel noisy(memory, original[level].size());
+    PaddedLevel noisy(memory, original[level].size());
     correct(level, noisy.inner());
     noisy.fillFrame();
     correction = OwnedPlane<u8>(memory, original[level].size());
@@ -37,7 +37,7 @@ void correctFromReducedLevels(MemoryManager* memory, ConstPlane<u8> src, Plane<u
 
 void filterDirectionally(MemoryManager* memory, const PaddedLevel& src, const PaddedLevel& guide,
                          Plane<u8> dst, float strength) {
-  const PaddedLevel filtered(memory, dst.size());
+  PaddedLevel filtered(memory, dst.size());
   DirectionalWeightFilter(src.whole(), guide.whole(), filtered.whole(), strength);
   copyPlane(filtered.inner(), dst);
 }
@@ -139,7 +139,7 @@ Result PyramidDenoiseWeighted(MemoryManager* memory, ConstPlane<u8> src, Plane<u
   };
 
   if (strengths[0] > 0) {
-    const PaddedLevel noisy(memory, src.size());
+    PaddedLevel noisy(memory, src.size());
     correctFromReducedLevels(memory, src, noisy.inner(), levels, filter);
     noisy.fillFrame();
     filter(0, noisy, dst);

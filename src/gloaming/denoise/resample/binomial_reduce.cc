@@ -43,7 +43,7 @@ Result PyramidReduceStep(MemoryManager* memory, const ImageRecord& src, const Im
 
   const Plane<u8> pairs = chromaOf(withSize(src, {roundDown(src.i32Width, 2), src.i32Height}));
   const Plane<u8> first = planeOf(dst, 1);
-  const OwnedPlane<u8> filtered(
+  OwnedPlane<u8> filtered(
       memory, {std::min(2 * first.width, pairs.width), std::min(first.height, pairs.height)});
   if (keepsChromaSize) {
     forBands({0, filtered.height},

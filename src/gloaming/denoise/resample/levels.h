@@ -42,12 +42,16 @@ class PaddedLevel {
     fillFrame();
   }
 
-  Plane<u8> whole() const { return whole_; }
-  Plane<u8> inner() const { return whole_.crop(interiorOf(whole_.size(), kBorder)); }
+  Plane<u8> whole() { return whole_; }
+  Plane<const u8> whole() const { return whole_; }
+  Plane<u8> inner() { return whole_.crop(interior()); }
+  Plane<const u8> inner() const { return whole_.crop(interior()); }
   bool exists() const { return whole_.data != nullptr; }
-  void fillFrame() const { ReplicateBorder(whole_, kBorder); }
+  void fillFrame() { ReplicateBorder(whole_, kBorder); }
 
  private:
+  Rect interior() const { return interiorOf(whole_.size(), kBorder); }
+
   OwnedPlane<u8> whole_;
 };
 

@@ -69,7 +69,7 @@ template <Shares (*sharesOf)(int index, int count)>
 void enlargeByShares(MemoryManager* memory, ConstPlane<u8> coarse, Plane<u8> fine) {
   const int margin = std::max(fine.width / 2 - coarse.width, 0) + 2;
   forBands({0, fine.height}, [&](Range rows) {
-    const Buffer<u16> buffer(memory, 1 + coarse.width + margin);
+    Buffer<u16> buffer(memory, 1 + coarse.width + margin);
     u16* const columns = buffer.data() + 1;
     for (int y = rows.begin; y < rows.end; ++y) {
       const Shares down = sharesOf(y, fine.height);
@@ -88,7 +88,7 @@ void enlargeByShares(MemoryManager* memory, ConstPlane<u8> coarse, Plane<u8> fin
 template <typename In, typename Out, typename Convert>
 void enlargeWithZeros(MemoryManager* memory, Plane<const In> coarse, Plane<Out> fine,
                       Filter3x3Weights filter, Range rows, Convert convert) {
-  const OwnedPlane<Out> sparse(memory, fine.size(), 0);
+  OwnedPlane<Out> sparse(memory, fine.size(), 0);
   for (int y = roundUp(std::max(rows.begin, 0), 2); y < std::min(rows.end, fine.height); y += 2) {
     const In* row = coarse.clampedRow(y / 2);
     for (int x = 0; x < fine.width; x += 2) {
