@@ -5,7 +5,7 @@
 
 namespace lowlux {
 
-// mapSamples in runs of rows, side by side: for formulas that take longer than a few additions.
+// mapSamples in runs of rows, side by side where the plane is large enough.
 template <typename T, typename Formula, typename... Sources>
 void mapInParts(Plane<T> dst, Formula formula, const Plane<Sources>&... sources) {
   parallelFor({0, dst.height}, partsFor(dst.size()),

@@ -10,7 +10,7 @@ namespace lowlux {
 
 // A plane together with its memory; passed as a Plane, it is a view of itself. Rows are packed.
 // Constructors throw std::bad_alloc. Assigning {} returns the memory. What a constant one lends is
-// only read, except for `data`, which image records take.
+// only read, except for `data`, which image records take, and for a reference to its base.
 template <typename T>
 class OwnedPlane : public Plane<T> {
  public:

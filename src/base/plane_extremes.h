@@ -20,12 +20,12 @@ std::remove_const_t<T> pickSample(Plane<T> plane, Pick pick) {
 }
 
 template <typename T>
-auto lowestSample(Plane<T> plane) {
+auto lowestSample(const Plane<T>& plane) {
   return pickSample(plane, [](T a, T b) { return std::min(a, b); });
 }
 
 template <typename T>
-auto highestSample(Plane<T> plane) {
+auto highestSample(const Plane<T>& plane) {
   return pickSample(plane, [](T a, T b) { return std::max(a, b); });
 }
 

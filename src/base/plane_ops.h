@@ -39,7 +39,8 @@ void mapRow(T* dst, int width, Formula formula, const Sources*... sources) {
 }
 
 // dst(x, y) = formula(sources(x, y)...). `dst` may be one of the sources. The formula must be
-// free of side effects; capture its constants by value and the loop vectorises.
+// free of side effects; capture its constants by value and the loop vectorises. Sources travel by
+// reference, so that a constant owner can be one.
 template <typename T, typename Formula, typename... Sources>
 void mapSamples(Plane<T> dst, Formula formula, const Plane<Sources>&... sources) {
   assert(((sources.size() == dst.size()) && ...));

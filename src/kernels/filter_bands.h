@@ -38,7 +38,7 @@ class BandSource {
   OwnedPlane<T> below_;
 };
 
-// One band for each thread that a plane of this size is worth.
+// For as many bands as partsFor says.
 constexpr int usualBandHeight(Size size) { return ceilDiv(size.height, partsFor(size)); }
 
 // Calls filterBand(const BandSource<T>&) for each band. `dst` may be `src`, provided that a band

@@ -39,6 +39,12 @@ void sideBySide(Capture& capture) {
   runTogether([&] { kStages(capture); }...);
 }
 
+// Whether there is room for the face's pool must not depend on what runs beside it.
+void protectFacesAndFindGhosts(Capture& capture) {
+  const std::unique_ptr<MemoryPool> pool = takeFacePool(capture);
+  runTogether([&] { protectFaces(capture, pool.get()); }, [&] { markGhostRegions(capture); });
+}
+
 void saturateColours(Capture& capture) {
   capture.meanRgbLevel = applySaturation(capture.fusedLuma, capture.fusedU, capture.fusedV,
                                          capture.params.lSaturation);
@@ -56,7 +62,7 @@ constexpr Stage kStages[] = {
 
     // buildMasks
     {"colour mask", plain<buildColourMask>},
-    {"protect faces, find ghosts", plain<sideBySide<protectFaces, markGhostRegions>>},
+    {"protect faces, find ghosts", plain<protectFacesAndFindGhosts>},
     {"exposure weights", plain<buildExposureWeights>},
     {"frame masks", plain<buildFrameMasks>},
     {"fuse exposures", plain<fuseExposures>},

@@ -22,9 +22,9 @@ struct PipelineTraits {
     bool takesPersonFromReference;  // alone
     bool fixedSmoothingReach;       // of the highlights' base; else a share of the picture
     bool liftsPerson;               // in a burst that needed compressing
+    bool weighsChromaAnew;          // else by the luma's weights
     bool seeksEdgesBeforeDithering;
     bool keepsPersonsTones;  // as the reference shows them
-    bool weighsChromaAnew;   // else by the luma's weights
     bool scalesChroma;       // with the luma; else a frame's chroma is only offset
     bool dithersChromaUpward;
     bool denoisesBeforeRefining;
@@ -112,9 +112,9 @@ inline constexpr PipelineTraits kPipelineA{
              .takesPersonFromReference = true,
              .fixedSmoothingReach = true,
              .liftsPerson = false,
+             .weighsChromaAnew = true,
              .seeksEdgesBeforeDithering = true,
              .keepsPersonsTones = true,
-             .weighsChromaAnew = true,
              .scalesChroma = true,
              .dithersChromaUpward = true,
              .denoisesBeforeRefining = true,
@@ -160,9 +160,9 @@ inline constexpr PipelineTraits kPipelineB{
              .takesPersonFromReference = false,
              .fixedSmoothingReach = false,
              .liftsPerson = true,
+             .weighsChromaAnew = false,
              .seeksEdgesBeforeDithering = false,
              .keepsPersonsTones = false,
-             .weighsChromaAnew = false,
              .scalesChroma = false,
              .dithersChromaUpward = false,
              .denoisesBeforeRefining = false,

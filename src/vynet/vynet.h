@@ -7,8 +7,9 @@
 //   mf_Vyn_Release
 //
 // All three blocks stay the caller's, and must not move until the release. The weights are only
-// read. A copy is bound once, and used by one thread at a time. For a null or released net, and for
-// an index beyond its inputs or outputs, setters do nothing and getters give a neutral value.
+// read. A copy is bound once, and used by one thread at a time; a pass spreads its large
+// convolutions as runParts does. For a null or released net, and for an index beyond its inputs or
+// outputs, setters do nothing and getters give a neutral value.
 //
 // The face detector runs its three networks on it (facedetect/networks/net_holder.h), and
 // tools/model_builder.h makes the models. The road from a call to the arithmetic:

@@ -2,8 +2,8 @@
 
 #include <sys/mman.h>
 
-#include <cstdint>
 #include <memory>
+#include <new>
 
 namespace lowlux {
 namespace {

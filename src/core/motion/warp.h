@@ -1,4 +1,4 @@
-// Brings a frame into the geometry of the reference frame.
+// Brings a frame into the geometry of the anchor, to which the others are aligned.
 #pragma once
 
 #include <optional>

@@ -3,11 +3,11 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <new>
 #include <optional>
 #include <tuple>
 #include <utility>
 
-#include "base/memory/memory_pool.h"
 #include "core/fusion/frame_blend.h"
 #include "facemask/face_mask.h"
 #include "imagelib/filters/guided_filter.h"
@@ -53,15 +53,17 @@ OwnedPlane<u8> drawProtection(const Capture& capture, MemoryManager* facePool,
 
 }  // namespace
 
-void protectFaces(Capture& capture) {
-  if (!capture.traits.road.findsFaces) return;
-  std::optional<MemoryPool> pool;
-  const auto takePool = [&] {
-    pool.emplace(capture.memory, kFacePoolBytes);
-    return kOk;
-  };
-  if (reportingOutOfMemory(takePool) != kOk) return;
+std::unique_ptr<MemoryPool> takeFacePool(const Capture& capture) {
+  if (!capture.traits.road.findsFaces) return nullptr;
+  try {
+    return std::make_unique<MemoryPool>(capture.memory, kFacePoolBytes);
+  } catch (const std::bad_alloc&) {
+    return nullptr;
+  }
+}
 
+void protectFaces(Capture& capture, const MemoryPool* pool) {
+  if (!pool) return;
   const Image image = workImageToSemiPlanar(capture.memory, capture.reference().work);
   if (const std::optional<facedetect::DetectedFace> face =
           findFace(pool->manager(), image.record)) {

@@ -1,12 +1,18 @@
 #pragma once
 
+#include <memory>
+
+#include "base/memory/memory_pool.h"
 #include "pipelines/capture.h"
 
 namespace lowlux {
 
-// Pipeline A: looks for a face in the reference and, given one, builds the masks that protect it.
-// The detector and the mask painter live in a pool of 30 MiB; without room for it there is no face.
-void protectFaces(Capture& capture);
+// The 30 MiB in which pipeline A looks for a face and paints its mask; null in B, or without room.
+std::unique_ptr<MemoryPool> takeFacePool(const Capture& capture);
+
+// Looks for a face in the reference and, given one, builds the masks that protect it. Without a
+// pool there is no face.
+void protectFaces(Capture& capture, const MemoryPool* pool);
 
 // Given a face: makes faceArea, personWeight and personProtection from personScore and the
 // work-size `protection` that was drawn around the face.

@@ -49,7 +49,8 @@ OwnedPlane<u8> usableArea(const Capture& capture, int index) {
   return mask;
 }
 
-// `person` counts double, so that its full weight, 128, fills or empties a mask.
+// `person` counts double, so that its full protection, 128, fills or empties a mask. Without a face
+// it is a score of up to 255, and half of that is enough.
 void givePersonToReference(ConstPlane<u8> person, bool isReference, Plane<u8> mask) {
   const auto apply = isReference ? addMask : subtractMask;
   apply(mask, person);

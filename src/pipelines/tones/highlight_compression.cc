@@ -97,7 +97,7 @@ void compressHighlights(MemoryManager* memory, Plane<i32> luma, const PipelineTr
   for (int pass = 0; pass < std::ssize(kPasses); ++pass) {
     // No base is higher than the samples that it smooths.
     if (highestSample(luma) < tones.compressAbove * kWhite12) return;
-    OwnedPlane<float> base = smoothBase(memory, luma, kPasses[pass], traits);
+    const OwnedPlane<float> base = smoothBase(memory, luma, kPasses[pass], traits);
     const float highest = highestSample(base);
     const float peak = highest / kWhite12;
     if (peak < tones.compressAbove) continue;

@@ -48,7 +48,7 @@ int blackLevelHint(MemoryManager* memory, ConstPlane<i16> luminance, int lowest)
 }  // namespace
 
 void normaliseShadowLuma(MemoryManager* memory, ConstPlane<u8> referenceLuma, Plane<i32> fused) {
-  OwnedPlane<i16> luminance = twelveBitLuminance(memory, fused);
+  const OwnedPlane<i16> luminance = twelveBitLuminance(memory, fused);
   const int black =
       luminanceStatistics(referenceLuma, luminance, lowestSample(luminance), 0, kWhite12);
   mapSamples(
@@ -59,7 +59,7 @@ void normaliseShadowLuma(MemoryManager* memory, ConstPlane<u8> referenceLuma, Pl
 void mapLuminanceTargets(MemoryManager* memory, ConstPlane<u8> referenceLuma,
                          ConstPlane<u8> bestExposedLuma, Plane<i32> fused,
                          const PipelineTraits::Tones& tones) {
-  OwnedPlane<i16> luminance = twelveBitLuminance(memory, fused);
+  const OwnedPlane<i16> luminance = twelveBitLuminance(memory, fused);
   const int lowest = lowestSample(luminance);
   const int hint = blackLevelHint(memory, luminance, lowest);
   const int black = luminanceStatistics(referenceLuma, luminance, lowest, hint, kWhite12);

@@ -63,9 +63,9 @@ void convolveInParts(const VynConvArgs& call, const nn::Window& window, int grou
       output.shape().count() * (call.input.channels / groups) * window.kernel.area();
   const int parts = products < kWorthParts ? 1 : ceilDiv(output.height, kRowsPerPart);
   parallelFor({0, output.height}, parts, [&](Range rows) {
-    nn::Window first = window;
-    first.pads.top -= rows.begin * window.stride.height;
-    nn::convolve(call.input, call.filters, first, groups, {},
+    nn::Window shifted = window;
+    shifted.pads.top -= rows.begin * window.stride.height;
+    nn::convolve(call.input, call.filters, shifted, groups, {},
                  output.crop({0, rows.begin, output.width, rows.end}));
   });
 }
