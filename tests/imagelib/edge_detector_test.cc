@@ -67,8 +67,12 @@ TEST(EdgeDetector, KeepsStrongRidgesAndWeakOnesWithinTwoSamplesOfThem) {
   const struct {
     Size size;
     int radius, high, low;
-  } cases[] = {
-      {{67, 45}, 0, 2, 2}, {{67, 45}, 0, 120, 20}, {{67, 45}, 1, 35, 9}, {{1, 9}, 0, 2, 2}};
+  } cases[] = {{{67, 45}, 0, 2, 2},
+               {{67, 45}, 0, 120, 20},
+               {{67, 45}, 1, 35, 9},
+               {{1, 9}, 0, 2, 2},
+               // Too narrow to be smoothed.
+               {{1, 9}, 1, 2, 2}};
   for (const auto& c : cases) {
     auto src = test::randomPlane<u8>(c.size, 0, 255);
     auto smooth = clonePlane(nullptr, src);

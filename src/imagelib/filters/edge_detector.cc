@@ -94,8 +94,8 @@ void detectEdges(MemoryManager* memory, ConstPlane<u8> src, Plane<u8> dst, int s
   if (src.empty()) return;
   OwnedPlane<u8> smoothed;
   if (smoothingRadius >= 1) {
-    smoothed = {memory, src.size()};
-    boxFilterU8(memory, src, smoothed, smoothingRadius);
+    smoothed = clonePlane(memory, src);  // stays as it is where the window does not fit
+    boxFilterU8(memory, smoothed, smoothed, smoothingRadius);
     src = smoothed;
   }
 
