@@ -92,7 +92,10 @@ template <typename Reader>
 void storeColours(const Reader& reader, const Grid& grid, const CropTarget& target) {
   constexpr int kRowsPerPart = 32;
   const Range rows = grid.down.window();
-  parallelFor(rows, ceilDiv(rows.size(), kRowsPerPart), [&](Range part) {
+  // Under an unknown rotation the last sample stays, so their order counts. The networks' colour
+  // crops are not turned.
+  const int parts = target.rotation == CropRotation::kNone ? ceilDiv(rows.size(), kRowsPerPart) : 1;
+  parallelFor(rows, parts, [&](Range part) {
     grid.forEach(part, [&](int column, int row, int x, int y) {
       FaceStorePixel(target, column, row, reader.colour(x, y));
     });

@@ -75,6 +75,11 @@ TEST(FaceCrop, TurnsAndMirrors) {
     planes.resize(6);
     EXPECT_EQ(planes, byCode[code]) << code;
   }
+  // The last of many rows stays, too.
+  auto tall = test::drawPlane<u8>({1, 200}, [](int, int y) { return y; });
+  EXPECT_EQ(
+      cropped(grayImageOf(tall), kWhole, tall.size(), ColourMode::kBgr, CropRotation{8}).front(),
+      199);
 }
 
 TEST(FaceCrop, StretchesGreyOverWhatLiesInTheImage) {
