@@ -138,6 +138,8 @@ TEST(MeshModels, FollowParallaxAndFallBack) {
   const PointPairs zoomed = pairsOf({{2, 0, 0, 0, 2, 0, 0, 0, 1}}, 49);
   EXPECT_EQ(EstimateMeshModels(settings, {}, zoomed, kImage, mesh), kNoGlobalModel);
   EXPECT_EQ(mesh.cells, std::vector<Model>(144));
+  EXPECT_EQ(EstimateFrameModels({}, {}, zoomed, kImage, mesh), kNoModel);
+  EXPECT_TRUE(mesh.global == Model{} && mesh.cells.empty());
 }
 
 TEST(MeshModels, KeepACellWhosePointsLieInOneColumn) {

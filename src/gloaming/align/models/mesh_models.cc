@@ -149,7 +149,7 @@ Result EstimateFrameModels(const PointSetList& settings, const SceneLabels& scen
     return EstimateMeshModels(settings, scene, pairs, image, models);
   }
   models = {};
-  return FitSingleModel(settings, pairs, models.global);
+  return FitCheckedModel(settings, pairs, models.global, settings.fitThreshold);
 }
 
 }  // namespace lowlux::gloaming::align

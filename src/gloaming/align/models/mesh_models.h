@@ -38,7 +38,7 @@ struct MeshModels {
 // are the identity.
 [[nodiscard]] Result EstimateMeshModels(const PointSetList& settings, const SceneLabels& scene,
                                         PointPairs pairs, Size image, MeshModels& models);
-// The same, or only a global model when the settings ask for no mesh.
+// The same, or only a global model, by FitCheckedModel, when the settings ask for no mesh.
 [[nodiscard]] Result EstimateFrameModels(const PointSetList& settings, const SceneLabels& scene,
                                          const PointPairs& pairs, Size image, MeshModels& models);
 
