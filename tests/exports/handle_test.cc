@@ -4,8 +4,8 @@
 #include <future>
 
 #include "exports/camera.h"
-#include "exports/refusing_heap.h"
 #include "exports/shots.h"
+#include "support/refusing_heap.h"
 
 extern "C" int32_t defaultSharpnessSeenFromC();
 

@@ -4,9 +4,9 @@
 #include <numeric>
 
 #include "exports/camera.h"
-#include "exports/refusing_heap.h"
 #include "simulation/camera.h"
 #include "support/refusals.h"
+#include "support/refusing_heap.h"
 
 namespace lowlux::test {
 

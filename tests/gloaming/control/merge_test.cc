@@ -5,7 +5,9 @@
 #include "gloaming/control/merge/warp_merge.h"
 #include "gloaming/control/merge/warp_sampling.h"
 #include "gloaming/control/test_frames.h"
+#include "support/refusing_heap.h"
 #include "support/test_memory.h"
+#include "threadpool/row_bands.h"
 
 namespace lowlux::gloaming {
 namespace {
@@ -138,6 +140,28 @@ TEST(WarpMerge, ManyEqualFramesLoseAtMostOneLevel) {
     (isP010(c.format) ? WarpMerge16 : WarpMerge8)({frames}, maps, grids, output.record);
     EXPECT_TRUE(samePlanes(samplesOf(output.record, 0), test::flatPlane(kSize, c.expected)));
   }
+}
+
+// A refusal half way down would leave both the caller's frame and the picture half merged.
+TEST(WarpMerge, AsksForNoMemoryOnceItWritesOverTheReference) {
+  constexpr Size kSize{96, 64};
+  std::vector<Image> frames;
+  std::vector<OwnedPlane<u8>> maps;
+  MotionGridSet grids;
+  for (const u32 seed : {1, 2, 3}) {
+    frames.push_back(noisyImage(kSize, kNv21, 9, seed));
+    maps.emplace_back(nullptr, quarterOf(kSize), 255);
+    grids.frames.push_back(shiftedGrid(kSize));
+  }
+  const std::vector<ImageRecord> records = recordsOf(frames);
+  const LentPool noThreads(nullptr);
+  const long requests = [&] {
+    const test::RefusingHeap heap;
+    WarpMerge8({records}, maps, grids, records[0]);
+    return heap.requests();
+  }();
+  EXPECT_EQ(requests, 0);
+  EXPECT_LT(noiseOf(records[0], 0, Rect::of(kSize)), 4);
 }
 
 TEST(RefineChroma, SmoothsSmallStepsOfEachChannelAndKeepsLargeOnes) {

@@ -1,7 +1,6 @@
 #include "gloaming/control/merge/warp_merge.h"
 
 #include <array>
-#include <vector>
 
 #include "gloaming/control/merge/warp_sampling.h"
 #include "gloaming/control/params.h"
@@ -106,6 +105,7 @@ class CellSums {
 
 template <typename T>
 struct FramePlanes {
+  FramePlanes() = default;
   explicit FramePlanes(const ImageRecord& image)
       : luma(planeOf<T>(image, 0)), chroma(planeOf<T>(image, 1)) {}
 
@@ -214,6 +214,8 @@ BlockValues weightsIn(ConstPlane<u8> ghostMap, const Rect& cell) {
   return weights;
 }
 
+// Allocates nothing: when the merge writes over the reference, lack of memory would leave it half
+// written.
 template <typename T>
 class CellMerger {
  public:
@@ -222,7 +224,7 @@ class CellMerger {
       : reference_(burst.reference()), output_(output) {
     for (int i = 0; i < burst.count(); ++i) {
       if (i == burst.refIndex) continue;
-      others_.push_back({FramePlanes<T>(burst.frames[i]), ghostMaps[i], grids.frames[i]});
+      others_[otherCount_++] = {FramePlanes<T>(burst.frames[i]), ghostMaps[i], &grids.frames[i]};
     }
   }
 
@@ -231,7 +233,7 @@ class CellMerger {
     luma_.start(reference_.luma.crop(cell.pixels), kFullWeight << kLumaFractionBits<T>);
     chroma_.start(reference_.chroma.crop(chromaRectOf(cell.pixels)), kFullWeight);
     for (auto& strip : weightSums_) strip.fill(kFullWeight);
-    for (const OtherFrame& frame : others_) add(frame, cell);
+    for (const OtherFrame& frame : others()) add(frame, cell);
     writeMeans(cell.pixels);
   }
 
@@ -239,23 +241,25 @@ class CellMerger {
   struct OtherFrame {
     FramePlanes<T> planes;
     Plane<const u8> ghostMap;
-    const MotionGrid& grid;
+    const MotionGrid* grid = nullptr;
   };
+
+  std::span<const OtherFrame> others() const { return std::span(others_).first(otherCount_); }
 
   void prefetchRightOf(const Cell& cell) const {
     reference_.prefetchRightOf(cell.node * cell.step);
     output_.prefetchRightOf(cell.node * cell.step);
     const auto [column, row] = cell.node;
-    for (const OtherFrame& frame : others_) {
+    for (const OtherFrame& frame : others()) {
       frame.planes.prefetchRightOf(
-          {frame.grid.x.at(column, row) >> 8, frame.grid.y.at(column, row) >> 8});
+          {frame.grid->x.at(column, row) >> 8, frame.grid->y.at(column, row) >> 8});
     }
   }
 
   void add(const OtherFrame& frame, const Cell& cell) {
     const BlockValues weights = weightsIn(frame.ghostMap, cell.pixels);
     if (weights == BlockValues{}) return;
-    warped_.fetch(frame.planes, frame.grid, cell);
+    warped_.fetch(frame.planes, *frame.grid, cell);
     const auto columnWeights = spreadOverColumns(weights);
     luma_.add(warped_.luma, columnWeights);
     chroma_.add(warped_.chroma, columnWeights);
@@ -278,7 +282,8 @@ class CellMerger {
 
   FramePlanes<T> reference_;
   FramePlanes<T> output_;
-  std::vector<OtherFrame> others_;
+  std::array<OtherFrame, kGloamingMaxFrames> others_;
+  int otherCount_ = 0;
   WarpedCell<T> warped_;
   CellSums<kSide> luma_;
   CellSums<kSide / 2> chroma_;

@@ -1,4 +1,4 @@
-#include "exports/refusing_heap.h"
+#include "support/refusing_heap.h"
 
 #include <algorithm>
 #include <atomic>
