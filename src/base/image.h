@@ -43,6 +43,12 @@ constexpr ImageRecord grayImageOf(Plane<u8> plane) {
   return {kGray8, plane.width, plane.height, {plane.data}, {plane.pitch}};
 }
 
+// The same of a plane that is only read. A record has no read-only form, so it may only go where it
+// stays a source.
+constexpr ImageRecord readOnlyGrayImageOf(ConstPlane<u8> plane) {
+  return grayImageOf({const_cast<u8*>(plane.data), plane.width, plane.height, plane.pitch});
+}
+
 // An image with its pixels, all planes in one block. Destruction is its imageRelease.
 struct Image {
   ImageRecord record{};

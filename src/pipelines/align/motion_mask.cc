@@ -23,7 +23,8 @@ OwnedPlane<u8> comparableLuma(const Capture& capture, const Frame& frame) {
   const PipelineTraits::Motion& rules = capture.traits.motion;
   OwnedPlane<u8> luma =
       rules.matchesBrightness
-          ? alignedCopy(memory, withMatchedBrightness(memory, frame.sampledLuma, frame), frame)
+          ? alignedCopy(memory, withMatchedBrightness(memory, frame.sampledLuma, frame).view(),
+                        frame)
           : alignedCopy(memory, frame.sampledLuma, frame);
   wicken::boxFilterU8(memory, luma, luma, rules.blurRadius);
   return luma;

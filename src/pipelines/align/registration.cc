@@ -99,11 +99,10 @@ OwnedPlane<u8> withMatchedBrightness(MemoryManager* memory, ConstPlane<u8> luma,
   return matched;
 }
 
-OwnedPlane<u8> alignedCopy(MemoryManager* memory, const OwnedPlane<u8>& plane, const Frame& frame) {
+OwnedPlane<u8> alignedCopy(MemoryManager* memory, ConstPlane<u8> plane, const Frame& frame) {
   OwnedPlane<u8> aligned = clonePlane(memory, plane);
-  const ImageRecord source = grayImageOf({plane.data, plane.width, plane.height, plane.pitch});
-  const Rect valid = warpImage(source, grayImageOf(aligned), frame.model);
-  copyImageOutsideRect(plane.view(), aligned, valid);
+  const Rect valid = warpImage(readOnlyGrayImageOf(plane), grayImageOf(aligned), frame.model);
+  copyImageOutsideRect(plane, aligned, valid);
   return aligned;
 }
 
