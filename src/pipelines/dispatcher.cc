@@ -33,11 +33,12 @@ Result runFusionPipeline(const FusionCoreContext& context, const FrameList& list
   const bool isA = list.type == ListType::kBurst && context.initFlag == kInitPipelineA;
   const PipelineTraits& traits = isA ? kPipelineA : kPipelineB;
   if (const Result refusal = validateParams(traits, params)) return refusal;
-  if (const Result refusal = isA ? kOk : validateFaces(faces)) return refusal;
+  const bool takesFaces = !traits.road.findsFaces;
+  if (const Result refusal = takesFaces ? validateFaces(faces) : kOk) return refusal;
 
   return reportingOutOfMemory([&] {
     Capture capture(context.memory, traits, list, output, params,
-                    isA ? std::nullopt : orientationOfFirst(faces));
+                    takesFaces ? orientationOfFirst(faces) : std::nullopt);
     capture.cropRectOut = cropRectOut;
     const Result result = runStages(capture, [](const Stage&) {});
     if (result == kOk) output = capture.output;

@@ -11,18 +11,22 @@ namespace lowlux {
 struct PipelineTraits {
   // In the order in which the stages ask for them.
   struct Road {
-    bool strictParams;        // higher lower bounds; a refused field is also clamped
     bool findsFaces;          // else it takes the caller's
     bool alignsGroupInBatch;  // for the merge; else frame by frame
-    bool printsEngineVersionAndLuminance;
-    bool registersBelowReference;  // to the frame below the reference, if there is one
-    bool exposesForPerson;         // judges the person by luma alone
-    bool guardsColouredLights;     // takes them from darker frames, and darkens them again
+    bool printsEngineVersion;
+    bool registersBelowReference;      // to the frame below the reference, if there is one
+    bool printsAnchor;                 // the index of the frame that the others are registered to
+    bool alwaysCarriesHighlights;      // also when the brightness of another frame alone is matched
+    bool fitsPersonToEdges;            // before exposing; else that was done with the face
+    bool exposesForPerson;             // judges the person by luma alone
+    bool takesLightsFromDarkerFrames;  // the strongly coloured ones
     bool borderErodesMasks;
     bool takesPersonFromReference;  // alone
     bool fixedSmoothingReach;       // of the highlights' base; else a share of the picture
-    bool liftsPerson;               // in a burst that needed compressing
-    bool weighsChromaAnew;          // else by the luma's weights
+    bool printsMeanLuminance;
+    bool darkensColourHighlights;
+    bool liftsPerson;       // in a burst that needed compressing
+    bool weighsChromaAnew;  // else by the luma's weights
     bool seeksEdgesBeforeDithering;
     bool keepsPersonsTones;  // as the reference shows them
     bool scalesChroma;       // with the luma; else a frame's chroma is only offset
@@ -30,6 +34,12 @@ struct PipelineTraits {
     bool denoisesBeforeRefining;
     bool keepsRoundedSize;  // of an output that is left uncropped
   } road;
+
+  struct Tuning {
+    int lowestTone;       // of the brightness and the saturation
+    int lowestDenoising;  // of the denoise level and both luma strengths
+    bool clampsRefused;   // a refused field, in the caller's record
+  } tuning;
 
   struct Group {
     int witnessOffset;  // of the frame that is compared with the merged one; at most the last
@@ -101,16 +111,20 @@ struct PipelineTraits {
 
 // Init mode 1: finds faces by itself and registers to the frame below the reference.
 inline constexpr PipelineTraits kPipelineA{
-    .road = {.strictParams = true,
-             .findsFaces = true,
+    .road = {.findsFaces = true,
              .alignsGroupInBatch = true,
-             .printsEngineVersionAndLuminance = false,
+             .printsEngineVersion = false,
              .registersBelowReference = true,
+             .printsAnchor = true,
+             .alwaysCarriesHighlights = false,
+             .fitsPersonToEdges = false,
              .exposesForPerson = false,
-             .guardsColouredLights = true,
+             .takesLightsFromDarkerFrames = true,
              .borderErodesMasks = true,
              .takesPersonFromReference = true,
              .fixedSmoothingReach = true,
+             .printsMeanLuminance = false,
+             .darkensColourHighlights = true,
              .liftsPerson = false,
              .weighsChromaAnew = true,
              .seeksEdgesBeforeDithering = true,
@@ -119,6 +133,7 @@ inline constexpr PipelineTraits kPipelineA{
              .dithersChromaUpward = true,
              .denoisesBeforeRefining = true,
              .keepsRoundedSize = true},
+    .tuning = {.lowestTone = 0, .lowestDenoising = -1, .clampsRefused = true},
     .group = {.witnessOffset = kMaxFrames, .sigmaDivisor = 1},
     .motion = {.matchesBrightness = false,
                .blurRadius = 1,
@@ -149,16 +164,20 @@ inline constexpr PipelineTraits kPipelineA{
 
 // The other init modes: takes the caller's faces and registers to the reference.
 inline constexpr PipelineTraits kPipelineB{
-    .road = {.strictParams = false,
-             .findsFaces = false,
+    .road = {.findsFaces = false,
              .alignsGroupInBatch = false,
-             .printsEngineVersionAndLuminance = true,
+             .printsEngineVersion = true,
              .registersBelowReference = false,
+             .printsAnchor = false,
+             .alwaysCarriesHighlights = true,
+             .fitsPersonToEdges = true,
              .exposesForPerson = true,
-             .guardsColouredLights = false,
+             .takesLightsFromDarkerFrames = false,
              .borderErodesMasks = false,
              .takesPersonFromReference = false,
              .fixedSmoothingReach = false,
+             .printsMeanLuminance = true,
+             .darkensColourHighlights = false,
              .liftsPerson = true,
              .weighsChromaAnew = false,
              .seeksEdgesBeforeDithering = false,
@@ -167,6 +186,7 @@ inline constexpr PipelineTraits kPipelineB{
              .dithersChromaUpward = false,
              .denoisesBeforeRefining = false,
              .keepsRoundedSize = false},
+    .tuning = {.lowestTone = -100, .lowestDenoising = 0, .clampsRefused = false},
     .group = {.witnessOffset = 3, .sigmaDivisor = 1000},
     .motion = {.matchesBrightness = true,
                .blurRadius = 3,

@@ -1,6 +1,7 @@
 #include "pipelines/validation.h"
 
 #include <algorithm>
+#include <array>
 
 #include "base/log.h"
 
@@ -11,38 +12,39 @@ constexpr int kMaxFaces = 20;
 
 struct FieldRange {
   i32 CoreParams::*field;
-  i32 lowestIfStrict;
   i32 lowest;
   i32 highest;
 };
 
-constexpr FieldRange kRanges[] = {
-    {&CoreParams::lBrightness, 0, -100, 100},
-    {&CoreParams::lCurveContrast, -100, -100, 100},
-    {&CoreParams::lSharpness, 0, 0, 100},
-    {&CoreParams::lReserved3, 0, 0, 1'000'000},
-    {&CoreParams::lSaturation, 0, -100, 100},
-    {&CoreParams::lDenoiseLevel, -1, 0, 20},
-    {&CoreParams::lReserved6, 0, 0, 3},
-    {&CoreParams::lLumaDenoiseStrength, -1, 0, 20},
-    {&CoreParams::lLumaDenoiseStrength2, -1, 0, 20},
-    {&CoreParams::lChromaDenoiseStrength, 0, 0, 20},
-    {&CoreParams::lBlockDenoiseSigma, 0, 0, 20},
-    {&CoreParams::lReserved11, 0, 0, 10'000},
-    {&CoreParams::lRefineStrength, 0, 0, 6},
-    {&CoreParams::lRefineRadius, 0, 0, 6},
-    {&CoreParams::lLearnedFilterSet, 0, 0, 3},
-    {&CoreParams::lLumaPostDenoiseMode, 0, 0, 4},
-    {&CoreParams::lLumaPostDenoiseStrength, 0, 0, 20},
-    {&CoreParams::lLumaDenoiseMode, 0, 0, 2},
-    {&CoreParams::lChromaDenoiseMode, 0, 0, 2},
-    {&CoreParams::lPrefilterKind, 0, 0, 1},
-    {&CoreParams::lPrefilterSizeY, 0, 0, 7},
-    {&CoreParams::lPrefilterDownscaleUV, 0, 0, 1},
-    {&CoreParams::lPrefilterSizeUV, 0, 0, 7},
-    {&CoreParams::lRefineEnable, 0, 0, 1},
-    {&CoreParams::lReserved24, 0, 0, 1},
-};
+auto rangesFor(const PipelineTraits::Tuning& rules) {
+  return std::to_array<FieldRange>({
+      {&CoreParams::lBrightness, rules.lowestTone, 100},
+      {&CoreParams::lCurveContrast, -100, 100},
+      {&CoreParams::lSharpness, 0, 100},
+      {&CoreParams::lReserved3, 0, 1'000'000},
+      {&CoreParams::lSaturation, rules.lowestTone, 100},
+      {&CoreParams::lDenoiseLevel, rules.lowestDenoising, 20},
+      {&CoreParams::lReserved6, 0, 3},
+      {&CoreParams::lLumaDenoiseStrength, rules.lowestDenoising, 20},
+      {&CoreParams::lLumaDenoiseStrength2, rules.lowestDenoising, 20},
+      {&CoreParams::lChromaDenoiseStrength, 0, 20},
+      {&CoreParams::lBlockDenoiseSigma, 0, 20},
+      {&CoreParams::lReserved11, 0, 10'000},
+      {&CoreParams::lRefineStrength, 0, 6},
+      {&CoreParams::lRefineRadius, 0, 6},
+      {&CoreParams::lLearnedFilterSet, 0, 3},
+      {&CoreParams::lLumaPostDenoiseMode, 0, 4},
+      {&CoreParams::lLumaPostDenoiseStrength, 0, 20},
+      {&CoreParams::lLumaDenoiseMode, 0, 2},
+      {&CoreParams::lChromaDenoiseMode, 0, 2},
+      {&CoreParams::lPrefilterKind, 0, 1},
+      {&CoreParams::lPrefilterSizeY, 0, 7},
+      {&CoreParams::lPrefilterDownscaleUV, 0, 1},
+      {&CoreParams::lPrefilterSizeUV, 0, 7},
+      {&CoreParams::lRefineEnable, 0, 1},
+      {&CoreParams::lReserved24, 0, 1},
+  });
+}
 
 void fillInPrefilterSizes(CoreParams& params) {
   if (params.lPrefilterSizeY == 0) params.lPrefilterSizeY = 1;
@@ -52,16 +54,16 @@ void fillInPrefilterSizes(CoreParams& params) {
 }  // namespace
 
 Result validateParams(const PipelineTraits& traits, CoreParams& params) {
-  for (const FieldRange& range : kRanges) {
-    const auto& [field, lowestIfStrict, lowest, highest] = range;
+  const auto ranges = rangesFor(traits.tuning);
+  for (const FieldRange& range : ranges) {
+    const auto& [field, lowest, highest] = range;
     if (field == &CoreParams::lPrefilterSizeY) fillInPrefilterSizes(params);
     const i32 value = params.*field;
-    const i32 allowed =
-        std::clamp(value, traits.road.strictParams ? lowestIfStrict : lowest, highest);
+    const i32 allowed = std::clamp(value, lowest, highest);
     if (value == allowed) continue;
-    if (traits.road.strictParams && field != &CoreParams::lSaturation) params.*field = allowed;
+    if (traits.tuning.clampsRefused && field != &CoreParams::lSaturation) params.*field = allowed;
     return refuse(kInvalidArgument, "tuning field %td is %d; the nearest allowed value is %d",
-                  &range - kRanges, value, allowed);
+                  &range - ranges.data(), value, allowed);
   }
   return kOk;
 }

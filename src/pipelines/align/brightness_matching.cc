@@ -45,7 +45,7 @@ void matchBrightness(Capture& capture, int selector) {
   Frame& frame = capture.frames[selector];
   matchFrame(capture, frame);
   Frame* below = capture.belowReference();
-  if (below && below != &frame && !capture.traits.road.registersBelowReference) {
+  if (below && below != &frame && capture.traits.road.alwaysCarriesHighlights) {
     takeHighlightsFromReference(capture, *below);
   }
 }

@@ -47,8 +47,7 @@ Result runEngine(Capture& capture) {
   ImageRecord merged = capture.reference().image;
   if (const Result failure = GloamingProcess(*engine, params, group, &merged)) return failure;
   if (const Result failure = GloamingPostProcess(*engine, params, merged)) return failure;
-  if (capture.traits.road.printsEngineVersionAndLuminance)
-    printLine("%s", GloamingGetVersion().version);
+  if (capture.traits.road.printsEngineVersion) printLine("%s", GloamingGetVersion().version);
 
   Frame* below = capture.belowReference();
   if (!below) return kOk;

@@ -83,9 +83,7 @@ void registerFrames(Capture& capture) {
   sampleFrame(capture, anchor);
   std::erase(frames, &anchor);
   registerTo(capture, anchor, frames);
-  if (capture.traits.road.registersBelowReference) {
-    printLine("%d", capture.anchorIndex());
-  }
+  if (capture.traits.road.printsAnchor) printLine("%d", capture.anchorIndex());
   if (!capture.personScore.empty()) {
     capture.personScore = alignedCopy(capture.memory, capture.personScore, capture.reference());
   }

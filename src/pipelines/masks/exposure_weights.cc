@@ -124,7 +124,7 @@ void weighFrames(Capture& capture, u8 target, OwnedPlane<u8> Frame::*weights) {
 }  // namespace
 
 void buildExposureWeights(Capture& capture) {
-  if (favoursPerson(capture)) {
+  if (capture.traits.road.fitsPersonToEdges && capture.hasPerson()) {
     wicken::guidedFilterU8(capture.memory, capture.reference().work.luma, capture.personWeight,
                            capture.personWeight, {.radius = 8, .eps = 8});
   }

@@ -30,7 +30,7 @@ void shrink(const PipelineTraits& traits, Plane<u8> mask, int radius) {
 // the highlights, so it is usable everywhere.
 OwnedPlane<u8> usableArea(const Capture& capture, int index) {
   const ConstPlane<u8> luma = capture.frames[index].work.luma;
-  const u8 mindsColour = capture.traits.road.guardsColouredLights ? 255 : 0;
+  const u8 mindsColour = capture.traits.road.takesLightsFromDarkerFrames ? 255 : 0;
   const u8 everywhere = index == 0 ? 255 : 0;
   const auto usable = [=](u8 level, u8 coloured) -> u8 {
     const u8 limit = coloured & mindsColour ? +kColouredUsableBelow : +kUsableBelow;

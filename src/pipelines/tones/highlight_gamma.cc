@@ -98,7 +98,7 @@ void fitHighlightGamma(Plane<u16> luma, float targetMean, const PipelineTraits& 
   mapSamples(
       luma, [&](u16 level) { return curve[level]; }, luma);
 
-  if (!traits.road.printsEngineVersionAndLuminance) return;
+  if (!traits.road.printsMeanLuminance) return;
   const double sum = std::inner_product(histogram.begin(), histogram.end(), curve.begin(), i64{0});
   printLine("realLum = %g", sum / luma.size().area() / kWhite12);
 }

@@ -87,7 +87,7 @@ OwnedPlane<u16> toneMapLuma(const Capture& capture, OwnedPlane<i32> luma, double
       capture.memory, [](i32 level) { return std::clamp(level, 0, kWhite12); }, luma);
 
   fitHighlightGamma(toned, static_cast<float>(targetMean * kWhite12), capture.traits);
-  if (capture.traits.road.guardsColouredLights) {
+  if (capture.traits.road.darkensColourHighlights) {
     darkenColourHighlights(capture.memory, capture.frames.front(), toned);
   }
   if (capture.traits.road.liftsPerson && overshoots && capture.hasPerson() && capture.isBurst()) {
