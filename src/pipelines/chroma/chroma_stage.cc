@@ -1,6 +1,5 @@
 #include "pipelines/chroma/chroma_stage.h"
 
-#include <array>
 #include <vector>
 
 #include "base/parallel.h"
@@ -17,13 +16,15 @@ namespace {
 
 constexpr wicken::GuidedFilterParams<u8> kWeightSmoothing{.radius = 32, .eps = 16};
 
-// One chroma channel of every frame.
-using Channel = std::vector<OwnedPlane<i16>>;
+// The chroma of every frame.
+struct FrameColours {
+  std::vector<OwnedPlane<i16>> u, v;
+};
 
-// Skin takes its colour from the reference alone.
-void favourReferenceOnFaces(Capture& capture) {
-  const auto fadeOut = [](u8 weight, u8 face) {
-    return std::max(kFullWeight - face, 0) * weight / kFullWeight;
+// A person takes its colours from the reference alone.
+void favourReferenceOnPerson(Capture& capture) {
+  const auto fadeOut = [](u8 weight, u8 protection) {
+    return std::max(kFullWeight - protection, 0) * weight / kFullWeight;
   };
   for (Frame& frame : capture.frames) {
     if (&frame == &capture.reference()) {
@@ -44,20 +45,19 @@ void reweighFramesForColour(Capture& capture) {
     frame.colourWeight = std::move(smoothed);
   });
   adjustWeightsByGhostMaps(capture, &Frame::colourWeight);
-  if (!capture.personProtection.empty()) favourReferenceOnFaces(capture);
+  if (!capture.personProtection.empty()) favourReferenceOnPerson(capture);
 }
 
-// U and V.
-std::array<Channel, 2> correctFrameChroma(const Capture& capture) {
+FrameColours correctFrameChroma(const Capture& capture) {
   const Brightening brightening =
       capture.traits.road.scalesChroma ? Brightening::kScale : Brightening::kOffset;
-  Channel u, v;
+  FrameColours colours;
   for (const Frame& frame : capture.frames) {
-    u.emplace_back(capture.memory, capture.workSize());
-    v.emplace_back(capture.memory, capture.workSize());
-    matchChromaToLuma(frame.work, capture.fusedLuma, u.back(), v.back(), brightening);
+    OwnedPlane<i16>& u = colours.u.emplace_back(capture.memory, capture.workSize());
+    OwnedPlane<i16>& v = colours.v.emplace_back(capture.memory, capture.workSize());
+    matchChromaToLuma(frame.work, capture.fusedLuma, u, v, brightening);
   }
-  return {std::move(u), std::move(v)};
+  return colours;
 }
 
 }  // namespace
@@ -72,12 +72,12 @@ void weighColours(Capture& capture) {
 }
 
 void processChroma(Capture& capture) {
-  const std::array<Channel, 2> channels = correctFrameChroma(capture);
-  const std::array fused{&capture.fusedU, &capture.fusedV};
-  runParts(fused.size(), [&](int c) {
-    const std::vector<ConstPlane<i16>> frames(channels[c].begin(), channels[c].end());
-    *fused[c] = fuseChromaChannel(capture.memory, frames, *capture.chromaWeights, capture.traits);
-  });
+  const FrameColours colours = correctFrameChroma(capture);
+  const auto fuse = [&](const std::vector<OwnedPlane<i16>>& channel) {
+    const std::vector<ConstPlane<i16>> frames(channel.begin(), channel.end());
+    return fuseChromaChannel(capture.memory, frames, *capture.chromaWeights, capture.traits);
+  };
+  runTogether([&] { capture.fusedU = fuse(colours.u); }, [&] { capture.fusedV = fuse(colours.v); });
 }
 
 }  // namespace lowlux

@@ -49,29 +49,29 @@ OwnedPlane<u8> usableArea(const Capture& capture, int index) {
   return mask;
 }
 
-// `person` counts double, so that its full protection, 128, fills or empties a mask. Without a face
-// it is a score of up to 255, and half of that is enough.
-void givePersonToReference(ConstPlane<u8> person, bool isReference, Plane<u8> mask) {
-  const auto apply = isReference ? addMask : subtractMask;
-  apply(mask, person);
-  apply(mask, person);
+// 0..255: what only the reference shows of the person. Full protection is a weight of 128. When no
+// face was found for it after the merge, the score from before stands in, and half of it is enough.
+OwnedPlane<u8> personOfReference(const Capture& capture) {
+  const auto doubled = [](u8 value) { return std::min(2 * value, 255); };
+  return capture.hasPerson() ? mappedPlane<u8>(capture.memory, doubled, capture.personProtection)
+                             : mappedPlane<u8>(capture.memory, doubled, capture.personScore);
 }
 
 }  // namespace
 
 void buildFrameMasks(Capture& capture) {
-  const bool fromReference = capture.traits.road.takesPersonFromReference;
+  OwnedPlane<u8> person;
+  if (capture.traits.road.takesPersonFromReference) person = personOfReference(capture);
   runParts(capture.activeCount(), [&](int k) {
     OwnedPlane<u8> mask = usableArea(capture, k);
     applyGhostRegions(capture.regionOwner, k, mask);
-    if (fromReference) {
-      givePersonToReference(capture.hasPerson() ? capture.personProtection : capture.personScore,
-                            k == capture.refIndex, mask);
+    if (!person.empty()) {
+      k == capture.refIndex ? addMask(mask, person) : subtractMask(mask, person);
     }
     halvePlane(mask);
     capture.frames[k].frameMask = std::move(mask);
   });
-  if (fromReference && capture.hasPerson()) {
+  if (!person.empty() && capture.hasPerson()) {
     uniteMask(capture.reference().frameMask, capture.personProtection);
   }
 }

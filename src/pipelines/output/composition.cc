@@ -45,7 +45,6 @@ OwnedPlane<i16> filterChromaDifference(const Capture& capture, ConstPlane<u8> fu
   return shift;
 }
 
-// Each filter is a part of its own: a part per frame would leave threads idle.
 std::vector<Layer> takeLayers(Capture& capture) {
   std::vector<Layer> layers(capture.activeCount());
   for (int k = 0; k < capture.activeCount(); ++k) {
@@ -55,14 +54,11 @@ std::vector<Layer> takeLayers(Capture& capture) {
     layers[k].lumaQ4 = std::move(frame.work.lumaQ4);
     layers[k].mask = std::move(frame.maskFit);
   }
-  runParts(2 * capture.activeCount(), [&](int index) {
-    const ReducedFrame& own = capture.frames[index / 2].work;
-    Layer& layer = layers[index / 2];
-    if (index % 2 == 0) {
-      layer.uShift = filterChromaDifference(capture, capture.fusedU, own.u);
-    } else {
-      layer.vShift = filterChromaDifference(capture, capture.fusedV, own.v);
-    }
+  runParts(capture.activeCount(), [&](int k) {
+    const ReducedFrame& own = capture.frames[k].work;
+    Layer& layer = layers[k];
+    runTogether([&] { layer.uShift = filterChromaDifference(capture, capture.fusedU, own.u); },
+                [&] { layer.vShift = filterChromaDifference(capture, capture.fusedV, own.v); });
   });
   return layers;
 }

@@ -7,6 +7,7 @@
 #include "base/log.h"
 #include "base/map_in_parts.h"
 #include "base/plane_extremes.h"
+#include "core/fusion/frame_blend.h"
 #include "imagelib/filters/box_filter.h"
 #include "imagelib/masks/distance_morph.h"
 #include "pipelines/tones/highlight_compression.h"
@@ -25,7 +26,6 @@ constexpr int kLightBlur = 24;
 constexpr double kLightDarkening = 0.15;
 
 constexpr int kPersonLift = 20;
-constexpr int kFullMask = 128;
 
 float halfOfMix(float from, float to, float share) {
   share = std::clamp(share, 0.0f, 1.0f);
@@ -39,13 +39,13 @@ u16 darkened(u16 level, u8 nearness) {
   return truncateTo<u16>(static_cast<float>(power) * kWhite12);
 }
 
-void liftPerson(ConstPlane<u8> person, Plane<u16> luma) {
+void liftPerson(ConstPlane<u8> personWeight, Plane<u16> luma) {
   std::array<u16, kWhite12 + 1> curve;
   buildSplineCurve(curve, kPersonLift);
-  const auto lifted = [&](int level, int mask) {
-    return level + (curve[level] - level) * std::min(mask, kFullMask) / kFullMask;
+  const auto lifted = [&](int level, int weight) {
+    return level + (curve[level] - level) * std::min(weight, kFullWeight) / kFullWeight;
   };
-  mapSamples(luma, lifted, luma, person);
+  mapSamples(luma, lifted, luma, personWeight);
 }
 
 }  // namespace
