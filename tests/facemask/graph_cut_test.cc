@@ -65,15 +65,17 @@ TEST(FlowGraph, IgnoresWhatHasNoRoomAndLimitsItsSize) {
 TEST(GraphCut, SpreadsFromSeedsToTheEdgeOfTheirColour) {
   const auto colourOf = [](MaskPoint p) { return p.x < 6 ? kSkin : kWall; };
   const auto distances = test::flatPlane<i32>({12, 8}, 0);
+  const auto refine = [&](MaskFormat format, MaskPlaneView mask) {
+    return MaskGraphCutRefine(nullptr, drawImage(format, {12, 8}, colourOf), distances, mask);
+  };
   for (const MaskFormat format : {MaskFormat::kPacked422, MaskFormat::kBgr}) {
     auto mask = maskOf(Art(8, "##9999......"));
-    ASSERT_EQ(MaskGraphCutRefine(nullptr, drawImage(format, {12, 8}, colourOf), distances, mask),
-              FaceMaskOk);
+    ASSERT_EQ(refine(format, mask), FaceMaskOk);
     EXPECT_EQ(artOf(mask), Art(8, "######......"));
   }
-  EXPECT_EQ(MaskGraphCutRefine(nullptr, drawImage(MaskFormat::kPacked422, {12, 8}, colourOf),
-                               distances, maskOf({12, 8}, {}).view()),
-            FaceMaskErrZeroScale);
+  auto nothing = maskOf({12, 8}, {});
+  EXPECT_EQ(refine(MaskFormat::kPacked422, nothing), FaceMaskErrZeroScale);
+  EXPECT_EQ(refine(MaskFormat::kYuv444, nothing), FaceMaskErrBadValue);
 }
 
 }  // namespace

@@ -131,6 +131,14 @@ FaceMaskStatus MaskColourBinsCount(const MaskImage& image, ConstMask labels, Two
   });
 }
 
+MaskColourBins weightedColours(MemoryManager* memory, const MaskImage& image, ConstMask weights,
+                               BinCounts bins) {
+  MaskColourBins samples = MaskColourBinsAlloc(memory, bins);
+  forEachColour(
+      image, [&](MaskPoint pixel, Colour colour) { splat(colour, at(weights, pixel), samples); });
+  return samples;
+}
+
 FaceMaskStatus MaskColourHistogramPair(MemoryManager* memory, const MaskImage& image,
                                        ConstMask labels, TwoLabels classes, int binsPerChannel,
                                        MaskColourHistogramPairSet& pair) {

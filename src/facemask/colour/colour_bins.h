@@ -54,6 +54,10 @@ FaceMaskStatus MaskColourBinsByWeightBgr(const MaskImage& image, ConstMask weigh
 FaceMaskStatus MaskColourBinsCount(const MaskImage& image, ConstMask labels, TwoLabels classes,
                                    MaskColourBins& a, MaskColourBins& b);
 
+// Splats each pixel of a packed image into a new table, with its weight.
+MaskColourBins weightedColours(MemoryManager* memory, const MaskImage& image, ConstMask weights,
+                               BinCounts bins);
+
 // As a face's colour model: the face in `a`, its surroundings in `b`.
 struct MaskColourHistogramPairSet {
   MaskColourBins a;

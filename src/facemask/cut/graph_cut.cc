@@ -135,13 +135,11 @@ FaceMaskStatus MaskGraphCutRefine(MemoryManager* memory, const MaskImage& crop,
   constexpr i64 kSampleTieOfPairs = 20;
   if (!distances.data) return FaceMaskErrNull;
   if (!isPacked(crop.format)) return FaceMaskErrFormat;
+  if (crop.format == MaskFormat::kYuv444) return FaceMaskErrBadValue;
   const bool triples = hasTriples(crop.format);
 
   const BinCounts bins = triples ? BinCounts{16, 16, 16} : BinCounts{8, 32, 32};
-  MaskColourBins samples = MaskColourBinsAlloc(memory, bins);
-  MaskColourBins others = MaskColourBinsAlloc(memory, bins);
-  const auto fill = triples ? MaskColourBinsByWeightBgr : MaskColourBinsByWeight;
-  if (const auto status = fill(crop, mask, samples, others)) return status;
+  const MaskColourBins samples = weightedColours(memory, crop, mask, bins);
   if (!triples && samples.level == 0) return FaceMaskErrZeroScale;
   MaskColourMoments moments;
   MaskColourStats(crop, mask, moments);

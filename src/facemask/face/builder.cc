@@ -139,9 +139,7 @@ void gradeForehead(MemoryManager* memory, const MaskImage& crop, const FaceMaskF
   constexpr BinCounts kBins{4, 16, 16};
   const Disc disc = discAroundEyes(face);
   const Rect half = cornersClampedInto(foreheadHalf(disc, face.angle), mask.size());
-  MaskColourBins skin = MaskColourBinsAlloc(memory, kBins);
-  MaskColourBins others = MaskColourBinsAlloc(memory, kBins);
-  MaskColourBinsByLabel(crop, mask, {}, skin, others);
+  const MaskColourBins skin = weightedColours(memory, crop, mask, kBins);
   if (skin.level == 0) return;
   const Components components = crop.components();
   forEachPixel(half.intersected(wholePairsOf(half)), [&](MaskPoint pixel) {
