@@ -25,8 +25,8 @@ float sumOver(nn::ConstTensor<float> map, Range channels, Range rows, Range colu
 
 void normaliseLocally(nn::ConstTensor<float> in, const PST_DROVALRNPARAM& param,
                       nn::Tensor<float> out, Execution how) {
-  const ScratchMap squares(in.shape());
-  nn::mapValues(in, squares, [](float value) { return value * value; });
+  ScratchMap squares(in.shape());
+  nn::mapValues(in, squares.view(), [](float value) { return value * value; });
   const bool across = param.enNormRegion == kAcrossChannels;
   const int depth = across ? param.iLocalSize : 1;
   const int side = across ? 1 : param.iLocalSize;

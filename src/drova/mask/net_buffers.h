@@ -14,7 +14,7 @@ inline FloatPlanes newPlanes(MemoryManager* memory, int count, Size size) {
 // Plane c holds byte c of each pixel, divided by 255.
 inline FloatPlanes fractionsOf(MemoryManager* memory, ConstPlane<u8> pixels, int count) {
   FloatPlanes planes = newPlanes(memory, count, {pixels.width / count, pixels.height});
-  nn::fillPositions(planes,
+  nn::fillPositions(planes.view(),
                     [=](int c, int y, int x) { return pixels.at(x * count + c, y) / 255.f; });
   return planes;
 }

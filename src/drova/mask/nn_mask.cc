@@ -13,7 +13,7 @@ namespace {
 OwnedPlane<u8> chromaPairsOf(MemoryManager* memory, const ImageRecord& frame) {
   OwnedPlane<u8> pairs(memory, {frame.i32Width, frame.i32Height / 2});
   for (const int offset : {vOffset(kNv21), uOffset(kNv21)}) {
-    const Plane<u8> full = planeOf(frame, offset == uOffset(kNv21) ? 1 : 2);
+    const ConstPlane<u8> full = planeOf(frame, offset == uOffset(kNv21) ? 1 : 2);
     for (int y = 0; y < pairs.height; ++y) {
       const u8* upper = full.row(2 * y);
       const u8* lower = full.row(2 * y + 1);
@@ -75,10 +75,10 @@ void resizeByPicking(MemoryManager* memory, ConstPlane<u8> src, Plane<u8> dst) {
 Result computeMask(NnModelContext& model, const ImageRecord& frame, int angle, Plane<u8> mask) {
   MemoryManager* const memory = model.memory;
   const auto [size, channels] = model.config;
-  const OwnedPlane<u8> input = newPicture(memory, size);
+  OwnedPlane<u8> input = newPicture(memory, size);
   if (const Result failure = prepareInput(frame, angle, model, input.data)) return failure;
-  const FloatPlanes classes = newPlanes(memory, channels, size);
-  if (const Result failure = NnModelRun(model, input.data, classes.data)) return failure;
+  FloatPlanes classes = newPlanes(memory, channels, size);
+  if (const Result failure = NnModelRun(model, input.data, classes.view().data)) return failure;
 
   const OwnedPlane<u8> upright = stretchedProbabilities(memory, classes);
   OwnedPlane<u8> turnedBack(memory, size);  // the model is square

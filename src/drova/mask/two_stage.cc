@@ -60,7 +60,7 @@ Result runSecondStage(NnModelContext& context, ConstPlane<u8> picture, ConstPlan
   if (const Result failure = NnCropResizePlane(memory, trimap, box, fine)) return failure;
   const FloatPlanes colours = fractionsOf(memory, crop, kColours);
   const FloatPlanes levels = fractionsOf(memory, fine, 1);
-  const FloatPlanes answer = newPlanes(memory, 1, fine.size());
+  FloatPlanes answer = newPlanes(memory, 1, fine.size());
   const std::array inputs = {netBuffer(context.inputNames[1], colours),
                              netBuffer(context.inputNames[2], levels)};
   if (const Result failure =
@@ -108,7 +108,7 @@ Rect headBox(const Rect& face, Size picture) {
 Result NnModelForwardTwoStage(NnModelContext& context, ConstPlane<u8> picture,
                               Plane<float> output) {
   MemoryManager* const memory = context.memory;
-  const FloatPlanes classes = newPlanes(memory, 2, context.firstStage);
+  FloatPlanes classes = newPlanes(memory, 2, context.firstStage);
   if (const Result failure = runFirstStage(context, picture, classes)) return failure;
   OwnedPlane<u8> trimap(memory, output.size());
   if (const Result failure = drawTrimap(memory, classes.plane(0), false, trimap)) return failure;
@@ -124,7 +124,7 @@ Result NnModelForwardTwoStage(NnModelContext& context, ConstPlane<u8> picture,
 Result NnModelForwardFaceRefine(NnModelContext& context, ConstPlane<u8> picture, Plane<u8> coarse,
                                 Plane<u8> fine, Rect& box) {
   MemoryManager* const memory = context.memory;
-  const FloatPlanes classes = newPlanes(memory, 2, context.firstStage);
+  FloatPlanes classes = newPlanes(memory, 2, context.firstStage);
   if (const Result failure = runFirstStage(context, picture, classes)) return failure;
   const OwnedPlane<u8> subject = mappedPlane<u8>(memory, byteOf, classes.plane(1));
   if (const Result failure = resizePlane(memory, subject, coarse)) return failure;

@@ -184,7 +184,7 @@ void MaxPooling::operator()(const PST_DROVAPOOLTASK& task) const {
 void AveragePooling::operator()(const PST_DROVAPOOLTASK& task) const {
   const nn::Tensor<float> output = task.output;
   const int rows = shape.window().extent(output.size()).height;
-  const ScratchMap rowSums({output.channels, rows, output.width});
+  ScratchMap rowSums({output.channels, rows, output.width});
   nn::sumPool(task.input, {{shape.columns, 1}, {shape.stride, 1}, {1, 1}, task.pads}, task.outside,
               rowSums);
   nn::sumPool(rowSums, {{1, shape.rows}, {1, shape.stride}}, {}, output);

@@ -28,10 +28,10 @@ i64 cellsWithin(const nn::Pads& pads, const PoolingJob<T>& job, Point<int> posit
 template <typename T, typename Mean>
 void average(const PoolingJob<T>& job, Mean mean) {
   using Sum = std::conditional_t<std::is_integral_v<T>, i64, float>;
-  const nn::OwnedTensor<Sum> sums(job.output.shape());
+  nn::OwnedTensor<Sum> sums(job.output.shape());
   nn::sumPool(job.input, job.window, {}, sums);
   nn::fillPositions(job.output, [&](int c, int y, int x) {
-    return mean(sums.at(c, y, x), {x, y});
+    return mean(sums.view().at(c, y, x), {x, y});
   });
 }
 
