@@ -3,7 +3,9 @@
 // When one is called, the shapes are inferred, the op has the inputs, outputs and blobs that its
 // row asks for, all its tensors have their places, no dimension is negative, and C, H and W of
 // every input are at least 1 (but the Output kernel may be handed nothing). That tensors and blobs
-// fit each other is the kernel's to check. What it throws means that memory has run out.
+// fit each other is the kernel's to check, where it fetches them. It does so on every pass: the
+// blobs may have changed unnoticed, and a layer that fails leaves what those before it have done.
+// What a kernel throws means that memory has run out.
 #pragma once
 
 #include "vynet/ops/report.h"
