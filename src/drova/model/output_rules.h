@@ -5,9 +5,8 @@
 
 namespace lowlux::drova {
 
-// Sets `workShape` where the layer works through a larger copy of one of its maps. DROVA_ERR_PROTO
-// for a layer that breaks a rule, DROVA_ERR_INVALID_PARAM for a pooling of an unknown framework.
-Result checkLayerOutput(const PST_DROVALAYERUNIT& unit, i32 iFramework,
-                        std::optional<nn::Shape>& workShape);
+// DROVA_ERR_PROTO for a layer that breaks a rule, DROVA_ERR_INVALID_PARAM for a pooling of an
+// unknown framework.
+Result checkLayerOutput(const PST_DROVALAYERUNIT& unit, i32 iFramework);
 
 }  // namespace lowlux::drova
