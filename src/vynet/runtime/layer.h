@@ -117,10 +117,11 @@ void forEachItem(const Layer& layer, Visit visit) {
   }
 }
 
-// The borders of a Pooling op whose shapes are inferred: what its windows reach beyond the input
-// (right and bottom may be negative), and the pads that an average counts.
-void mf_Vyn_Pooling_GetPads(VynNet* net, Offset op, i32* left, i32* right, i32* top, i32* bottom,
-                            i32* countedLeft, i32* countedRight, i32* countedTop,
-                            i32* countedBottom);
+struct PoolingPads {
+  nn::Pads reached;  // what the windows reach beyond the input; right and bottom may be negative
+  nn::Pads counted;  // by an average
+};
+// Of a Pooling op whose shapes are inferred.
+PoolingPads mf_Vyn_Pooling_GetPads(const Layer& layer);
 
 }  // namespace lowlux::vynet

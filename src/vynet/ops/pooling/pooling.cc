@@ -16,13 +16,11 @@ constexpr int kSmallestGlobalAverage = 4;
 template <typename T>
 PoolingJob<T> jobOf(const Layer& layer, nn::ConstTensor<T> input, nn::Tensor<T> output) {
   const auto& params = layer.params<VynPoolingParams>();
+  const auto [reached, counted] = mf_Vyn_Pooling_GetPads(layer);
   PoolingJob<T> job{input, output, params.method, {params.kernel.size(), params.stride.size()}};
+  if (reached.anyPositive()) job.window.pads = reached;
+  job.counted = counted;
   job.padValue = static_cast<u8>(params.padValue);
-  nn::Pads& reached = job.window.pads;
-  mf_Vyn_Pooling_GetPads(layer.net(), layer.opOffset(), &reached.left, &reached.right, &reached.top,
-                         &reached.bottom, &job.counted.left, &job.counted.right, &job.counted.top,
-                         &job.counted.bottom);
-  if (!reached.anyPositive()) reached = {};
   return job;
 }
 

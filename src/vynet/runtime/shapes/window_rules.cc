@@ -134,29 +134,19 @@ Result pooling3D(const Layer& layer) {
 
 }  // namespace rules
 
-void mf_Vyn_Pooling_GetPads(VynNet* net, Offset op, i32* left, i32* right, i32* top, i32* bottom,
-                            i32* countedLeft, i32* countedRight, i32* countedTop,
-                            i32* countedBottom) {
-  const Layer layer(net, op);
+PoolingPads mf_Vyn_Pooling_GetPads(const Layer& layer) {
   const auto& params = layer.params<VynPoolingParams>();
-  nn::Pads border = params.pads, counted;
-  if (params.sizeRule == kPoolStartsInside ||
-      (params.sizeRule != kPoolByPadType && !params.excludePads)) {
-    const nn::Window window = {params.kernel.size(), params.stride.size()};
-    const Size covered = window.extent(shapeOf(layer.output()).size());
-    const auto [width, height] = shapeOf(layer.input()).size();
-    border.right = clampTo<i32>(i64{covered.width} - width - border.left);
-    border.bottom = clampTo<i32>(i64{covered.height} - height - border.top);
-    counted = params.pads;
+  if (params.sizeRule == kPoolByPadType ||
+      (params.sizeRule != kPoolStartsInside && params.excludePads)) {
+    return {params.pads, {}};
   }
-  *left = border.left;
-  *right = border.right;
-  *top = border.top;
-  *bottom = border.bottom;
-  *countedLeft = counted.left;
-  *countedRight = counted.right;
-  *countedTop = counted.top;
-  *countedBottom = counted.bottom;
+  const nn::Window window = {params.kernel.size(), params.stride.size()};
+  const Size covered = window.extent(shapeOf(layer.output()).size());
+  const auto [width, height] = shapeOf(layer.input()).size();
+  nn::Pads reached = params.pads;
+  reached.right = clampTo<i32>(i64{covered.width} - width - reached.left);
+  reached.bottom = clampTo<i32>(i64{covered.height} - height - reached.top);
+  return {reached, params.pads};
 }
 
 }  // namespace lowlux::vynet
