@@ -1,6 +1,5 @@
 #include "gloaming/align/types/reductions.h"
 
-#include "kernels/binomial.h"
 #include "kernels/pyramid.h"
 #include "threadpool/row_bands.h"
 

@@ -6,6 +6,7 @@
 
 #include "base/result.h"
 #include "gloaming/align/types/align_matrix.h"
+#include "kernels/binomial.h"
 
 namespace lowlux::gloaming::align {
 
@@ -23,8 +24,7 @@ void HalfDownReplicate(ConstPlane<u8> src, Plane<u8> dst);
 
 // [1 4 6 4 1] down five rows, unscaled.
 inline void FiveRowSum(const std::array<const u8*, 5>& rows, u16* sums, int width) {
-  const auto weigh = [](u8 a, u8 b, u8 c, u8 d, u8 e) { return a + 4 * (b + d) + 6 * c + e; };
-  mapRow(sums, width, weigh, rows[0], rows[1], rows[2], rows[3], rows[4]);
+  for (int x = 0; x < width; ++x) sums[x] = binomialSum<5, u16>([&](int k) { return rows[k][x]; });
 }
 
 // [1 4 6 4 1] x [1 4 6 4 1], edges mirrored, to the quartered size.

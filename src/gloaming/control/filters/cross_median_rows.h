@@ -38,15 +38,15 @@ template <int kChannels, int... kDistances, typename T, typename RowAt>
 void crossMedianRows(MemoryManager* memory, ConstPlane<T> src, Plane<T> dst, Range rows,
                      Border columns, RowAt rowAt) {
   constexpr int kReach = std::max({kDistances...});
+  const auto median = [](auto... cross) { return medianOf(cross...); };
   Buffer<T> padded(memory, src.width + 2 * kReach * kChannels);
   T* centre = padded.data() + kReach * kChannels;
   for (int y = rows.begin; y < rows.end; ++y) {
     std::copy_n(src.row(y), src.width, centre);
     extendRow<kChannels>(centre, src.width / kChannels, kReach, kReach, columns);
-    mapRow(
-        dst.row(y), src.width, [](auto... samples) { return medianOf(samples...); }, centre,
-        centre - kDistances * kChannels..., centre + kDistances * kChannels...,
-        src.row(rowAt(y, -kDistances))..., src.row(rowAt(y, kDistances))...);
+    mapRow(dst.row(y), src.width, median, centre, centre - kDistances * kChannels...,
+           centre + kDistances * kChannels..., src.row(rowAt(y, -kDistances))...,
+           src.row(rowAt(y, kDistances))...);
   }
 }
 

@@ -38,10 +38,14 @@ void BoxSum6x6Down2Parallel8(MemoryManager* memory, ConstPlane<u8> src, Plane<u1
     Buffer<u16> padded(memory, src.width + 2 * kBefore);
     u16* columns = padded.data() + kBefore;
     for (int y = rows.begin; y < rows.end; ++y) {
-      const auto row = [&](int i) { return src.clampedRow(2 * y - kBefore + i); };
-      mapRow(
-          columns, src.width, [](auto... samples) { return (samples + ...); }, row(0), row(1),
-          row(2), row(3), row(4), row(5));
+      const u8* window[6];
+      for (int i = 0; i < 6; ++i) window[i] = src.clampedRow(2 * y - kBefore + i);
+      LOWLUX_INDEPENDENT_ITERATIONS
+      for (int x = 0; x < src.width; ++x) {
+        u16 sum = 0;
+        for (const u8* row : window) sum += row[x];
+        columns[x] = sum;
+      }
       extendRow(columns, src.width, kBefore, kBefore, Border::kRepeat);
       for (int x = 0; x < sums.width; ++x) {
         const u16* c = padded.data() + 2 * x;

@@ -25,18 +25,21 @@ constexpr u8 weightOf(u16 level) {
 }
 
 void weighRow(ConstPlane<u16> levels, int y, Plane<u8> map) {
-  mapRow(map.row(y), map.width, weightOf, levels.row(y));
+  u8* weights = map.row(y);
+  mapRow(weights, map.width, weightOf, levels.row(y));
   if (y == 0 || y == map.height - 1) return;
-  // A weak match among poor ones is chance.
-  const auto checked = [](u8 weight, auto... neighbours) {
-    const u16 poor = (u16{neighbours < kWeakLevel} + ...);
-    const bool isLone = (weight == weightOf(kWeakLevel)) & (poor >= 2);
-    return isLone ? 0 : weight;
-  };
-  const u16 *above = levels.row(y - 1), *level = levels.row(y), *below = levels.row(y + 1);
-  u8* inner = map.row(y) + 1;
-  mapRow(inner, map.width - 2, checked, inner, above, above + 1, above + 2, level, level + 2, below,
-         below + 1, below + 2);
+  const u16* const around[] = {levels.row(y - 1), levels.row(y), levels.row(y + 1)};
+  const int last = map.width - 1;
+  LOWLUX_INDEPENDENT_ITERATIONS
+  for (int x = 1; x < last; ++x) {
+    u16 poor = 0;
+    for (const u16* row : around) {
+      for (int i = x - 1; i <= x + 1; ++i) poor += row[i] < kWeakLevel;
+    }
+    // A weak match among poor ones is chance.
+    const bool isChance = (weights[x] == weightOf(kWeakLevel)) & (poor >= 2);
+    weights[x] = isChance ? 0 : weights[x];
+  }
 }
 
 }  // namespace

@@ -11,29 +11,28 @@ namespace {
 constexpr auto kPlusProduct = [](float sum, float a, float b) { return sum + a * b; };
 constexpr auto kMinusProduct = [](float sum, float a, float b) { return sum - a * b; };
 
-constexpr auto kInvertSymmetric = [](float& s00, float& s01, float& s02, float& s11, float& s12,
-                                     float& s22) {
-  const float t00 = s11 * s22 - s12 * s12;
-  const float t01 = s02 * s12 - s01 * s22;
-  const float t02 = s01 * s12 - s02 * s11;
-  const float t11 = s00 * s22 - s02 * s02;
-  const float t12 = s01 * s02 - s00 * s12;
-  const float t22 = s00 * s11 - s01 * s01;
-  const float determinant = s02 * t02 + (s01 * t01 + s00 * t00);
-  const float scale = std::abs(determinant) > 1e-6f ? 1 / determinant : 1;
-  s00 = t00 * scale;
-  s01 = t01 * scale;
-  s02 = t02 * scale;
-  s11 = t11 * scale;
-  s12 = t12 * scale;
-  s22 = t22 * scale;
-};
+// Each x has a matrix {{a, b, c}, {b, d, e}, {c, e, f}}, and each letter a plane.
+void invertRow(const PlaneList<float>& entries, int y) {
+  float *s00 = entries[0].row(y), *s01 = entries[1].row(y), *s02 = entries[2].row(y);
+  float *s11 = entries[3].row(y), *s12 = entries[4].row(y), *s22 = entries[5].row(y);
+  const int width = entries[0].width;
+  LOWLUX_INDEPENDENT_ITERATIONS
+  for (int x = 0; x < width; ++x) {
+    const float a = s00[x], b = s01[x], c = s02[x], d = s11[x], e = s12[x], f = s22[x];
+    const float t00 = d * f - e * e, t01 = c * e - b * f, t02 = b * e - c * d;
+    const float determinant = c * t02 + (b * t01 + a * t00);
+    const float scale = std::abs(determinant) > 1e-6f ? 1 / determinant : 1;
+    s00[x] = t00 * scale;
+    s01[x] = t01 * scale;
+    s02[x] = t02 * scale;
+    s11[x] = (a * f - c * c) * scale;
+    s12[x] = (b * c - a * e) * scale;
+    s22[x] = (a * d - b * b) * scale;
+  }
+}
 
-void GuidedFilterInvert3x3(PlaneList<float> s) {
-  forBands({0, s[0].height}, [&](Range rows) {
-    forEachSample(kInvertSymmetric, s[0].rows(rows), s[1].rows(rows), s[2].rows(rows),
-                  s[3].rows(rows), s[4].rows(rows), s[5].rows(rows));
-  });
+void GuidedFilterInvert3x3(PlaneList<float> entries) {
+  forRows({0, entries[0].height}, [&](int y) { invertRow(entries, y); });
 }
 
 // sums[k] = step(sums[k], slope of k and c, guide[c]) for one channel c after another.

@@ -62,15 +62,23 @@ constexpr bool hasExactSums(const LearnedWeightsQ8& weights) {
 static_assert(std::ranges::all_of(kCompiledSets, hasExactSums, quantised),
               "A trained kernel is too large: see LearnedDetailFilter");
 
-// The units go from Q8 to Q4, so that with their weights they meet the mean in Q12.
-auto outputFormula(const LearnedWeightsQ8& weights) {
-  return [mean = weights.mean, units = std::to_array(weights.units)](u16 boxSum, auto... sums) {
-    constexpr float kPerSample = 1.f / kTaps;
-    u32 total = static_cast<i32>(static_cast<float>(boxSum * mean) * kPerSample * 16 + 0.5f);
-    int u = 0;
-    ((total += static_cast<u32>(std::max(static_cast<i32>(sums), 0) >> 4) * units[u++]), ...);
-    return std::clamp(static_cast<i32>(total + (1 << 11)) >> 12, 0, 255);
-  };
+// Makes row y of the output. The units go from Q8 to Q4, so that with their weights they meet the
+// mean in Q12.
+void weighRow(const LearnedWeightsQ8& weights, const u16* boxSums, nn::Tensor<float> units, int y,
+              u8* out) {
+  constexpr float kPerSample = 1.f / kTaps;
+  const auto unitWeights = std::to_array(weights.units);
+  const i16 meanWeight = weights.mean;
+  LOWLUX_INDEPENDENT_ITERATIONS
+  for (int x = 0; x < units.width; ++x) {
+    const float mean = static_cast<float>(boxSums[x] * meanWeight) * kPerSample;
+    u32 total = static_cast<i32>(mean * 16 + 0.5f);
+    for (int u = 0; u < kUnits; ++u) {
+      const i32 unit = std::max(static_cast<i32>(units.row(u, y)[x]), 0) >> 4;
+      total += static_cast<u32>(unit) * unitWeights[u];
+    }
+    out[x] = static_cast<u8>(std::clamp(static_cast<i32>(total + (1 << 11)) >> 12, 0, 255));
+  }
 }
 
 // Tile by tile from the top down, so that all share their scratch and the sums of the boxes. `src`
@@ -91,8 +99,7 @@ void filterStrip(MemoryManager* memory, ConstPlane<u8> src, Plane<u8> dst,
                  1, {}, sums);
     for (int y = 0; y < tile.height; ++y) {
       boxes.next(boxSums.data());
-      mapRow(tile.row(y), tile.width, outputFormula(weights), boxSums.data() + kRadius,
-             sums.row(0, y), sums.row(1, y), sums.row(2, y), sums.row(3, y));
+      weighRow(weights, boxSums.data() + kRadius, sums, y, tile.row(y));
     }
   }
 }
