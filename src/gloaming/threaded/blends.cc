@@ -10,7 +10,7 @@ void LevelBlendBands(ConstPlane<u8> values, LinePlanes lines, Plane<u8> dst) {
   const auto blend = [](int value, int mean, int weight) {
     return std::min(blendByStructure(value, mean, weight), Depth<u8>::kTop);
   };
-  mapInBands(dst, blend, values, lines.means, lines.weights);
+  mapInParts(dst, blend, values, lines.means, lines.weights);
 }
 
 void WeightedBlendBands(ConstPlane<i16> values, LinePlanes lines, Plane<i16> dst) {
@@ -20,7 +20,7 @@ void WeightedBlendBands(ConstPlane<i16> values, LinePlanes lines, Plane<i16> dst
     }
     return std::min(blendByStructure(value, mean, weight), Depth<u16>::kTop);
   };
-  mapInBands(dst, blend, values, lines.means, lines.weights);
+  mapInParts(dst, blend, values, lines.means, lines.weights);
 }
 
 }  // namespace lowlux::gloaming

@@ -27,7 +27,7 @@ template <typename T, typename Change, typename... Details>
 void addLimitedChange(Plane<T> image, LevelBoost boost, Change change, Plane<Details>... details) {
   if (boost.gain < 1) return;
   const LimitedChange<i64> changed{.limitQ4 = i64{16} * boost.limit, .top = Depth<T>::kWhite};
-  mapInBands(
+  mapInParts(
       image, [=](T sample, Details... detail) { return changed(sample, change(detail...)); }, image,
       details...);
 }

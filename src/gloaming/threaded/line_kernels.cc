@@ -88,13 +88,13 @@ void DirectionSums::add(ConstPlane<i16> weights, ConstPlane<i16> plane) {
   const auto addWeighted = [](int sum, int weight, int value) {
     return sum + calmness(weight) * value;
   };
-  mapInBands(weighted, addWeighted, weighted, weights, plane);
-  mapInBands(
+  mapInParts(weighted, addWeighted, weighted, weights, plane);
+  mapInParts(
       total, [](int sum, int weight) { return sum + calmness(weight); }, total, weights);
 }
 
 void DirectionFuseThreaded(const DirectionSums& sums, Plane<i16> dst) {
-  mapInBands(
+  mapInParts(
       dst, [](float sum, float total) { return rounded(sum / total); }, sums.weighted, sums.total);
 }
 

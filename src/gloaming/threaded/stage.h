@@ -4,6 +4,7 @@
 // The steps behind the entries throw std::bad_alloc.
 #pragma once
 
+#include "base/map_in_parts.h"
 #include "base/owned_plane.h"
 #include "base/result.h"
 #include "gloaming/denoise/bands.h"

@@ -2,8 +2,8 @@
 
 #include <cmath>
 
+#include "base/parallel.h"
 #include "gloaming/align/types/slopes.h"
-#include "threadpool/row_bands.h"
 
 namespace lowlux::gloaming::align {
 namespace {
@@ -42,10 +42,10 @@ ReferenceLevel prepareReferenceLevel(MemoryManager* memory, OwnedPlane<u8> image
                        {memory, size},
                        {memory, patchGridOf(size, stride)}};
   const int bands = size.height <= kMostRowsOnOneThread ? 1 : kBands;
-  runRowBands(size.height, bands, [&](int, Range rows) {
+  parallelFor({0, size.height}, bands, [&](Range rows) {
     SobelRows(level.image, level.dx, level.dy, Border::kMirror, rows);
   });
-  runRowBands(level.patches.height, bands, [&](int, Range rows) {
+  parallelFor({0, level.patches.height}, bands, [&](Range rows) {
     for (int i = rows.begin; i < rows.end; ++i) {
       for (int j = 0; j < level.patches.width; ++j) {
         level.patches.at(j, i) = statisticsOf(level, Point<int>{j, i} * stride);

@@ -1,7 +1,7 @@
 #include "gloaming/align/grids/face_region.h"
 
+#include "base/parallel.h"
 #include "base/plane_ops.h"
-#include "threadpool/row_bands.h"
 
 namespace lowlux::gloaming::align {
 namespace {
@@ -110,7 +110,7 @@ void MarkFaceRegion(Plane<u8> mask, const Rect& face) {
 
 MaskCellSummary SummariseMaskCells(ConstPlane<u8> mask) {
   MaskCellSummary summary;
-  runRowBands(kFineSide * kFineSide, kParts, [&](int, Range cells) {
+  parallelFor({0, kFineSide * kFineSide}, kParts, [&](Range cells) {
     for (int cell = cells.begin; cell < cells.end; ++cell) summariseCell(mask, cell, summary.fine);
   });
   summary.middle = rolledUp(summary.fine);

@@ -3,8 +3,8 @@
 #include <cfloat>
 #include <cmath>
 
+#include "base/parallel.h"
 #include "gloaming/align/types/reductions.h"
-#include "threadpool/row_bands.h"
 
 namespace lowlux::gloaming::align {
 namespace {
@@ -178,7 +178,7 @@ Result LkTrackPyramid(MemoryManager* memory, const LkImages& frame, const LkRefe
   const LevelPatches& finest = reference.levels.front();
   tracked = CowArray<TrackedPoint>::CreateWithSize(static_cast<int>(finest.points.size()));
   const std::span<TrackedPoint> all = tracked.edit();
-  runRowBands(tracked.size(), kPointBands, [&](int, Range points) {
+  parallelFor({0, tracked.size()}, kPointBands, [&](Range points) {
     trackThroughLevels(pyramid, reference, settings, points, all);
     if (!fullSize.empty()) {
       for (TrackedPoint& point : all.subspan(points.begin, points.size())) {

@@ -2,8 +2,8 @@
 
 #include <cmath>
 
+#include "base/parallel.h"
 #include "gloaming/align/types/slopes.h"
-#include "threadpool/row_bands.h"
 
 namespace lowlux::gloaming::align {
 namespace {
@@ -119,7 +119,7 @@ LevelPatches PrecomputeReferencePatches(MemoryManager* memory, ConstPlane<u8> im
   const Size size{layout.length(), count};
   LevelPatches patches{layout,         std::move(points), {memory, size},
                        {memory, size}, {memory, size},    std::vector<PatchTensor>(count)};
-  runRowBands(count, kParts, [&](int, Range band) { ReferencePatchTask(image, band, patches); });
+  parallelFor({0, count}, kParts, [&](Range band) { ReferencePatchTask(image, band, patches); });
   return patches;
 }
 

@@ -1,7 +1,7 @@
 #include "gloaming/align/types/reductions.h"
 
+#include "base/parallel.h"
 #include "kernels/pyramid.h"
-#include "threadpool/row_bands.h"
 
 namespace lowlux::gloaming::align {
 namespace {
@@ -15,8 +15,8 @@ void halveRows(ConstPlane<u8> src, Plane<u8> dst, Range rows, Border border) {
 void reduceInBands(ConstPlane<u8> src, Plane<u8> dst,
                    void (*reduceRows)(ConstPlane<u8>, Plane<u8>, Range)) {
   if (src.empty() || dst.empty()) return;
-  const int bands = partsFor(src.size()) > 1 ? 8 : 1;
-  runRowBands(dst.height, bands, [&](int, Range rows) { reduceRows(src, dst, rows); });
+  parallelFor({0, dst.height}, partsFor(src.size()),
+              [&](Range rows) { reduceRows(src, dst, rows); });
 }
 
 }  // namespace

@@ -4,7 +4,7 @@
 #include <array>
 #include <ranges>
 
-#include "gloaming/denoise/bands.h"
+#include "base/map_in_parts.h"
 #include "kernels/histogram.h"
 
 namespace lowlux::gloaming {
@@ -83,7 +83,7 @@ OwnedPlane<u8> findSceneMask(MemoryManager* memory, ConstPlane<u8> image, int po
     return (marksDark ? value < threshold : value > threshold) ? 255 : 0;
   };
   OwnedPlane<u8> mask(memory, image.size());
-  mapInBands(mask.view(), marked, image);
+  mapInParts(mask.view(), marked, image);
   if (!fillsSomeNinth(mask)) return {};
   return mask;
 }

@@ -2,11 +2,11 @@
 
 #include <functional>
 
+#include "base/map_in_parts.h"
 #include "base/owned_plane.h"
 #include "gloaming/control/burst.h"
 #include "gloaming/control/filters/mask_blend.h"
 #include "gloaming/control/finish/denoise_dispatch.h"
-#include "gloaming/denoise/bands.h"
 #include "gloaming/denoise/engine_image.h"
 #include "gloaming/denoise/modes/learned_filter.h"
 
@@ -15,7 +15,7 @@ namespace {
 
 void applyLearnedFilter(MemoryManager* memory, int set, Plane<u8> luma) {
   OwnedPlane<u8> unfiltered(memory, luma.size());
-  mapInBands(unfiltered.view(), std::identity(), luma);
+  mapInParts(unfiltered.view(), std::identity(), luma);
   LearnedDetailFilter(memory, unfiltered, luma, learnedWeightSet(set));
 }
 

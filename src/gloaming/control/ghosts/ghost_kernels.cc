@@ -1,23 +1,18 @@
 #include "gloaming/control/ghosts/ghost_kernels.h"
 
+#include "base/map_in_parts.h"
 #include "gloaming/denoise/bands.h"
 #include "gloaming/denoise/filters/local_filters.h"
 #include "kernels/border.h"
 #include "kernels/min_max_filter.h"
-#include "threadpool/row_bands.h"
 
 namespace lowlux::gloaming {
-namespace {
-
-constexpr int kBands = 8;
-
-}  // namespace
 
 void AbsDiffClampParallel8(ConstPlane<u8> a, ConstPlane<u8> b, Plane<u8> dst) {
   const auto difference = [](u8 p, u8 q) {
     return std::min(absoluteDifference(p, q), u8{kLargestDifference});
   };
-  mapInBands(dst, difference, a, b);
+  mapInParts(dst, difference, a, b);
 }
 
 void Max5x5Parallel8(MemoryManager* memory, ConstPlane<u8> src, Plane<u8> dst) {
@@ -34,7 +29,7 @@ void Max3x3PlaneParallel8(MemoryManager* memory, ConstPlane<u8> src, Plane<u8> d
 void BoxSum6x6Down2Parallel8(MemoryManager* memory, ConstPlane<u8> src, Plane<u16> sums) {
   assert(2 * sums.width <= src.width);
   constexpr int kBefore = 2;
-  runRowBands(sums.height, kBands, [&](int, Range rows) {
+  forBands({0, sums.height}, [&](Range rows) {
     Buffer<u16> padded(memory, src.width + 2 * kBefore);
     u16* columns = padded.data() + kBefore;
     for (int y = rows.begin; y < rows.end; ++y) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "base/map_in_parts.h"
 #include "gloaming/denoise/bands.h"
 
 namespace lowlux::gloaming {
@@ -64,7 +65,7 @@ void GhostMapCombine(DifferenceSums& sums, const LevelTables& tables, Plane<u8> 
     return std::min(luma[y], chroma[std::max(u, v)]);
   };
   const Plane<u16> levels = sums[0];
-  mapInBands(levels, worstLevel, sums[0].view(), sums[1].view(), sums[2].view());
+  mapInParts(levels, worstLevel, sums[0].view(), sums[1].view(), sums[2].view());
   forRows({0, map.height}, [&](int y) { weighRow(levels, y, map); });
 }
 

@@ -6,13 +6,12 @@
 
 #include "base/owned_plane.h"
 #include "gloaming/control/filters/mask_morphology.h"
+#include "gloaming/denoise/bands.h"
 #include "gloaming/denoise/sample_depth.h"
-#include "threadpool/row_bands.h"
 
 namespace lowlux::gloaming {
 namespace {
 
-constexpr int kBands = 16;
 constexpr int kCentreWeight = 64;
 // What is left of a tap's weight at the distances 1, 2 and 3.
 constexpr int kEighths[] = {4, 3, 2};
@@ -65,12 +64,10 @@ template <typename T, typename SampleAt>
 void fillInside(ConstPlane<u8> region, Plane<T> dst, SampleAt sampleAt) {
   const int xShift = std::countr_zero(unsigned(dst.width / region.width));
   const int yShift = std::countr_zero(unsigned(dst.height / region.height));
-  runRowBands(dst.height, kBands, [&](int, Range rows) {
-    for (int y = rows.begin; y < rows.end; ++y) {
-      const u8* inside = region.clampedRow(y >> yShift);
-      for (int x = 0; x < dst.width; ++x) {
-        if (inside[std::min(x >> xShift, region.width - 1)]) dst.at(x, y) = sampleAt(x, y);
-      }
+  forRows({0, dst.height}, [&](int y) {
+    const u8* inside = region.clampedRow(y >> yShift);
+    for (int x = 0; x < dst.width; ++x) {
+      if (inside[std::min(x >> xShift, region.width - 1)]) dst.at(x, y) = sampleAt(x, y);
     }
   });
 }

@@ -1,12 +1,10 @@
 #include "gloaming/control/motion/grid_synthesis.h"
 
 #include "gloaming/align/types/scene_labels.h"
-#include "threadpool/row_bands.h"
+#include "gloaming/denoise/bands.h"
 
 namespace lowlux::gloaming {
 namespace {
-
-constexpr int kBands = 8;
 
 u8 labelAt(ConstPlane<u8> labels, Size frame, int x, int y) {
   const float scale = static_cast<float>(labels.width) / static_cast<float>(frame.width);
@@ -31,8 +29,8 @@ const Model& modelAt(const FrameModels& models, Size frame, int x, int y) {
 }  // namespace
 
 void SynthesizeMotionGrids(const FrameModels& models, Size frame, MotionGrid& grid, int step) {
-  runRowBands(grid.x.height, kBands,
-              [&](int, Range rows) { SynthesizeMotionGridRows(models, frame, grid, step, rows); });
+  forBands({0, grid.x.height},
+           [&](Range rows) { SynthesizeMotionGridRows(models, frame, grid, step, rows); });
 }
 
 void SynthesizeMotionGridRows(const FrameModels& models, Size frame, MotionGrid& grid, int step,

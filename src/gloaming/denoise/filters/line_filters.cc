@@ -1,5 +1,6 @@
 #include "gloaming/denoise/filters/line_filters.h"
 
+#include "base/map_in_parts.h"
 #include "gloaming/denoise/bands.h"
 #include "gloaming/denoise/line_weights.h"
 
@@ -119,7 +120,7 @@ void DetailFilterPassA(MemoryManager* memory, ConstPlane<u8> level, ConstPlane<u
 
 void DetailFilterPassB(ConstPlane<u8> src, Plane<u8> dst, ConstPlane<u8> structure,
                        ConstPlane<u8> smoothed) {
-  mapInBands(
+  mapInParts(
       dst, [](auto... samples) { return blendByStructure(samples...); }, src, smoothed, structure);
 }
 

@@ -3,6 +3,7 @@
 #include "gloaming/denoise/bands.h"
 #include "kernels/row_cache.h"
 #include "kernels/window_sums.h"
+#include "threadpool/row_bands.h"
 
 namespace lowlux::gloaming {
 namespace {

@@ -3,6 +3,7 @@
 #include <cmath>
 #include <functional>
 
+#include "base/map_in_parts.h"
 #include "gloaming/denoise/bands.h"
 
 namespace lowlux::gloaming {
@@ -66,7 +67,7 @@ Result GuidedFilterSplitChannels(ConstPlane<u8> pixels, PlaneList<u8> channels) 
 Result GuidedFilterWriteOutput(PlaneList<const float> channels, Plane<u8> pixels) {
   if (channels.size() == 1) {
     const auto rounded = [](float value) { return truncateTo<u8>(value + 0.5f); };
-    mapInBands(pixels, rounded, channels[0]);
+    mapInParts(pixels, rounded, channels[0]);
     return kOk;
   }
   if (channels.size() != 3) return kUnsupported;
@@ -79,25 +80,25 @@ Result GuidedFilterWriteOutput(PlaneList<const float> channels, Plane<u8> pixels
 }
 
 void GuidedFilterMultiplyPlanes(ConstPlane<u8> a, ConstPlane<u8> b, Plane<u16> products) {
-  mapInBands(products, std::multiplies<>(), a, b);
+  mapInParts(products, std::multiplies<>(), a, b);
 }
 
 void GuidedFilterCovariance(ConstPlane<float> meanA, ConstPlane<float> meanB,
                             ConstPlane<float> moment, Plane<float> dst) {
   const auto formula = [](float m, float a, float b) { return covarianceOf(m, a, b); };
-  mapInBands(dst, formula, moment, meanA, meanB);
+  mapInParts(dst, formula, moment, meanA, meanB);
 }
 
 void GuidedFilterVarianceEps(ConstPlane<float> mean, ConstPlane<float> moment, Plane<float> dst,
                              float eps) {
   const auto formula = [eps](float m, float a) { return covarianceOf(m, a, a, eps); };
-  mapInBands(dst, formula, moment, mean);
+  mapInParts(dst, formula, moment, mean);
 }
 
 Result GuidedFilterInvert(PlaneList<const float> entries, PlaneList<float> inverse) {
   if (entries.size() == 1) {
     const auto reciprocal = [](float value) { return 1 / value; };
-    mapInBands(inverse[0], reciprocal, entries[0]);
+    mapInParts(inverse[0], reciprocal, entries[0]);
     return kOk;
   }
   if (entries.size() != 6) return kUnsupported;

@@ -3,6 +3,7 @@
 #include <array>
 #include <cmath>
 
+#include "base/map_in_parts.h"
 #include "gloaming/denoise/bands.h"
 #include "gloaming/denoise/filters/local_filters.h"
 #include "gloaming/denoise/sample_depth.h"
@@ -98,7 +99,7 @@ void sharpenAgainstMedian(MemoryManager* memory, Plane<T> luma, bool stepped, in
                                  : fineGains[fine] >> 1;
     return Depth<T>::clamp(sample + ((fineGain * fine + (coarseGains[coarse] >> 1) * coarse) >> 6));
   };
-  mapInBands(luma, sharpened, luma, median, boxMean, secondMedian);
+  mapInParts(luma, sharpened, luma, median, boxMean, secondMedian);
 }
 
 }  // namespace

@@ -1,5 +1,6 @@
 #include "gloaming/denoise/modes/detail_boost.h"
 
+#include "base/map_in_parts.h"
 #include "gloaming/denoise/bands.h"
 #include "gloaming/denoise/detail.h"
 #include "gloaming/denoise/filters/line_filters.h"
@@ -98,7 +99,7 @@ void DetailLayer14641Parallel(ConstPlane<u8> src, Plane<u8> detail) {
 
 void ScaledDetailAddBack(ConstPlane<u8> base, ConstPlane<u8> detail, Plane<u8> out,
                          LevelBoost boost) {
-  mapInBands(out, boostFormula(boost), base, detail);
+  mapInParts(out, boostFormula(boost), base, detail);
 }
 
 }  // namespace lowlux::gloaming

@@ -1,6 +1,6 @@
 #include "gloaming/denoise/modes/luma_multi_scale.h"
 
-#include "gloaming/denoise/bands.h"
+#include "base/map_in_parts.h"
 #include "gloaming/denoise/guided/guided_filter.h"
 #include "gloaming/denoise/resample/levels.h"
 #include "gloaming/denoise/sample_depth.h"
@@ -51,7 +51,7 @@ Result LumaDenoiseMultiScale8(MemoryManager* memory, ConstPlane<u8> src, Plane<u
     PyramidExpand(correction, finer);
     correction = std::move(finer);
   }
-  mapInBands(dst, kMerged, src, correction);
+  mapInParts(dst, kMerged, src, correction);
   return kOk;
 }
 
@@ -59,11 +59,11 @@ Result LumaDenoiseMultiScale10(MemoryManager* memory, ConstPlane<u16> src, Plane
                                float strength) {
   if (!isFitJob(src.size(), dst.size())) return kInvalidArgument;
   OwnedPlane<u8> bytes(memory, src.size());
-  mapInBands(bytes, kWordInByte, asSigned(src));
+  mapInParts(bytes, kWordInByte, asSigned(src));
   if (const Result result = LumaDenoiseMultiScale8(memory, bytes, bytes, strength)) {
     return result;
   }
-  mapInBands(
+  mapInParts(
       dst, [](u8 byte) { return 4 * byte; }, bytes);
   return kOk;
 }

@@ -1,6 +1,6 @@
 #include "gloaming/denoise/modes/multi_scale_bilateral.h"
 
-#include "gloaming/denoise/bands.h"
+#include "base/map_in_parts.h"
 #include "gloaming/denoise/filters/range_filters.h"
 #include "gloaming/denoise/resample/two_times.h"
 #include "gloaming/denoise/sample_depth.h"
@@ -14,7 +14,7 @@ OwnedPlane<T> correctedLevel(MemoryManager* memory, ConstPlane<T> level, ConstPl
   if (correction.empty()) return clonePlane(memory, level);
   OwnedPlane<T> corrected(memory, level.size());
   Upsample2xParallel<T>(correction, corrected);
-  mapInBands(corrected, kCorrected<T>, level, corrected);
+  mapInParts(corrected, kCorrected<T>, level, corrected);
   return corrected;
 }
 
@@ -34,7 +34,7 @@ Result denoise(MemoryManager* memory, ConstPlane<T> src, Plane<T> dst, ConstPlan
     const OwnedPlane<T> noisy = correctedLevel<T>(memory, original[level], correction);
     correction = OwnedPlane<T>(memory, noisy.size());
     filter(level, noisy, correction);
-    mapInBands(correction, kCorrectionOf<T>, correction, original[level]);
+    mapInParts(correction, kCorrectionOf<T>, correction, original[level]);
   }
   const OwnedPlane<T> corrected = correctedLevel<T>(memory, src, correction);
   if (refineFinest) {

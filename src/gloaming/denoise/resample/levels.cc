@@ -1,5 +1,6 @@
 #include "gloaming/denoise/resample/levels.h"
 
+#include "base/map_in_parts.h"
 #include "gloaming/denoise/bands.h"
 #include "gloaming/denoise/resample/two_times.h"
 #include "gloaming/denoise/sample_depth.h"
@@ -39,11 +40,11 @@ template class LowPassPyramid<u16>;
 void PyramidExpand(ConstPlane<u8> coarse, Plane<u8> fine) { Upsample2xParallel(coarse, fine); }
 
 void BandDetailOp(ConstPlane<u8> a, ConstPlane<u8> b, Plane<u8> out) {
-  mapInBands(out, kCorrectionOf<u8>, a, b);
+  mapInParts(out, kCorrectionOf<u8>, a, b);
 }
 
 void BandAddBackOp(ConstPlane<u8> a, ConstPlane<u8> b, Plane<u8> out) {
-  mapInBands(out, kCorrected<u8>, a, b);
+  mapInParts(out, kCorrected<u8>, a, b);
 }
 
 void addCoarseCorrection(ConstPlane<u8> correction, ConstPlane<u8> base, Plane<u8> out) {
