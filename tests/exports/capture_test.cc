@@ -24,7 +24,7 @@ class Capture : public testing::TestWithParam<uint32_t> {
  protected:
   // Any change to the picture changes these: look at it before you do.
   uint64_t streetChecksum() const {
-    return GetParam() == 1 ? 222410103495485687u : 16265671874528690861u;
+    return GetParam() == 1 ? 11819781137162966073u : 2674908010289082767u;
   }
 
   const Handle handle{GetParam()};

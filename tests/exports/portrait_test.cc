@@ -45,10 +45,10 @@ class Portrait : public testing::TestWithParam<uint32_t> {
 
   // Any change to the picture changes these: look at it before you do.
   uint64_t uprightChecksum() const {
-    return GetParam() == 1 ? 8375197107013559430u : 3828495816481421662u;
+    return GetParam() == 1 ? 8375197107013559430u : 6265636463148145552u;
   }
   uint64_t turnedChecksum() const {
-    return GetParam() == 1 ? 3629156300200901044u : 10494414342799447977u;
+    return GetParam() == 1 ? 3629156300200901044u : 3569368874066359689u;
   }
 
   const Handle handle{GetParam()};
