@@ -11,33 +11,8 @@ namespace lowlux::wicken {
 namespace {
 
 constexpr double kMagnitudeDivisor = 1.414;
-constexpr float kVerticalSlope = 10000;
+constexpr float kVertical = 10000;  // the steepness where `gx` is 0
 constexpr int kWeakEdgeReach = 2;
-
-// A plane inside a frame one sample wide, so that its neighbours in any direction are a plane too.
-class FramedPlane {
- public:
-  FramedPlane(MemoryManager* memory, Size size)
-      : size_(size), whole_(memory, {size.width + 2, size.height + 2}) {}
-
-  Plane<u8> inside() { return whole_.crop(Rect::at({1, 1}, size_)); }
-  Plane<const u8> shifted(int dx, int dy) const {
-    return {&whole_.at(1 + dx, 1 + dy), size_.width, size_.height, whole_.pitch};
-  }
-
-  void repeatEdges() {
-    for (int y = 1; y <= size_.height; ++y) {
-      whole_.at(0, y) = whole_.at(1, y);
-      whole_.at(size_.width + 1, y) = whole_.at(size_.width, y);
-    }
-    std::copy_n(whole_.row(1), whole_.width, whole_.row(0));
-    std::copy_n(whole_.row(size_.height), whole_.width, whole_.row(size_.height + 1));
-  }
-
- private:
-  Size size_;
-  OwnedPlane<u8> whole_;
-};
 
 // A quarter of the Sobel sums, with y pointing up. Negative ones are raised by 1.
 Point<i16> gradientOf(Point<i16> slope) {
@@ -49,40 +24,47 @@ int magnitudeOf(int gx, int gy) {
   return static_cast<int>(std::sqrt(double(gx * gx + gy * gy)) / kMagnitudeDivisor + 0.5);
 }
 
-float slopeOf(float gx, float gy) {
-  return gx != 0 ? gy / gx : gy > 0 ? kVerticalSlope : -kVerticalSlope;
-}
+float steepnessOf(int gx, int gy) { return gx != 0 ? std::abs(float(gy) / float(gx)) : kVertical; }
 
 // Clears each magnitude from `lowest` up that is below the one a step along or against the
-// gradient. That step ends between a diagonal and a straight neighbour; `gy` points up.
-void keepRidges(const FramedPlane& magnitude, ConstPlane<i16> gx, ConstPlane<i16> gy, Plane<u8> dst,
-                int lowest) {
-  const auto ridge = [lowest](float slopeX, float slopeY, u8 upLeft, u8 up, u8 upRight, u8 left,
-                              u8 centre, u8 right, u8 downLeft, u8 down, u8 downRight) {
-    const float slope = slopeOf(slopeX, slopeY);
-    const bool rises = slope >= 0;
-    const bool steep = std::abs(slope) > 1;
-    const float weight = steep ? 1 / std::abs(slope) : std::abs(slope);
-    const auto between = [weight](u8 diagonal, u8 straight) {
-      return static_cast<int>(weight * diagonal + (1 - weight) * straight + 0.5f);
-    };
-    const int onRight = between(rises ? upRight : downRight, steep ? (rises ? up : down) : right);
-    const int onLeft = between(rises ? downLeft : upLeft, steep ? (rises ? down : up) : left);
-    return centre >= lowest && centre < std::max(onLeft, onRight) ? 0 : centre;
-  };
-  const auto at = [&](int dx, int dy) { return magnitude.shifted(dx, dy); };
-  mapInParts(dst, ridge, gx, gy, at(-1, -1), at(0, -1), at(1, -1), at(-1, 0), at(0, 0), at(1, 0),
-             at(-1, 1), at(0, 1), at(1, 1));
+// gradient. That step ends between a diagonal and a straight neighbour. `gy` points up, and
+// `magnitude` has one more sample on each side than the other planes.
+void keepRidges(ConstPlane<u8> magnitude, ConstPlane<i16> gx, ConstPlane<i16> gy, Plane<u8> dst,
+                int lowest, Range rows) {
+  for (int y = rows.begin; y < rows.end; ++y) {
+    const u8 *above = magnitude.row(y), *row = magnitude.row(y + 1), *below = magnitude.row(y + 2);
+    const i16 *across = gx.row(y), *upward = gy.row(y);
+    u8* const out = dst.row(y);
+    LOWLUX_INDEPENDENT_ITERATIONS
+    for (int x = 0; x < dst.width; ++x) {
+      const u8 upLeft = above[x], up = above[x + 1], upRight = above[x + 2];
+      const u8 left = row[x], centre = row[x + 1], right = row[x + 2];
+      const u8 downLeft = below[x], down = below[x + 1], downRight = below[x + 2];
+
+      // A level or upright gradient may count as either, since its diagonals weigh nothing.
+      const bool rises = (across[x] > 0) == (upward[x] > 0);
+      const float steepness = steepnessOf(across[x], upward[x]);
+      const bool steep = steepness > 1;
+      const float weight = steep ? 1 / steepness : steepness;
+      const auto between = [weight](u8 diagonal, u8 straight) {
+        return static_cast<int>(weight * diagonal + (1 - weight) * straight + 0.5f);
+      };
+      const int onRight = between(rises ? upRight : downRight, steep ? (rises ? up : down) : right);
+      const int onLeft = between(rises ? downLeft : upLeft, steep ? (rises ? down : up) : left);
+      const bool stays = (centre < lowest) | (centre >= std::max(onLeft, onRight));
+      out[x] = stays ? centre : 0;
+    }
+  }
 }
 
-void markEdges(MemoryManager* memory, Plane<u8> ridges, int high, int low) {
+void markEdges(MemoryManager* memory, ConstPlane<u8> ridges, Plane<u8> dst, int high, int low) {
   const auto strong = [high](u8 ridge) { return ridge >= high ? 255 : 0; };
-  if (low >= high) return mapSamples(ridges, strong, ridges);
+  if (low >= high) return mapSamples(dst, strong, ridges);
 
   auto nearStrong = mappedPlane<u8>(memory, strong, ridges);
   boxFilterThreshold(memory, nearStrong, nearStrong, kGrownMask, kWeakEdgeReach);
   mapSamples(
-      ridges, [low](u8 ridge, u8 near) { return ridge >= low ? near : 0; }, ridges, nearStrong);
+      dst, [low](u8 ridge, u8 near) { return ridge >= low ? near : 0; }, ridges, nearStrong);
 }
 
 int lowestLevelReaching(double threshold) { return truncateTo<int>(std::ceil(threshold)); }
@@ -102,15 +84,17 @@ void detectEdges(MemoryManager* memory, ConstPlane<u8> src, Plane<u8> dst, int s
   OwnedPlane<i16> gx(memory, src.size()), gy(memory, src.size());
   Sobel::over(src, Rect::of(src.size()), Border::kRepeat, gx.view(), gy.view(), gradientOf);
 
-  FramedPlane magnitude(memory, src.size());
+  OwnedPlane<u8> magnitude(memory, {src.width + 2, src.height + 2});
+  const Rect inner = Rect::at({1, 1}, src.size());
   mapInParts(
-      magnitude.inside(), [](int x, int y) { return magnitudeOf(x, y); }, gx, gy);
-  magnitude.repeatEdges();
+      magnitude.crop(inner), [](int x, int y) { return magnitudeOf(x, y); }, gx, gy);
+  extendPlane(magnitude.view(), inner, Border::kRepeat);
 
   OwnedPlane<u8> ridges(memory, src.size());
-  keepRidges(magnitude, gx, gy, ridges, lowestLevelReaching(low));
-  markEdges(memory, ridges, lowestLevelReaching(high), lowestLevelReaching(low));
-  copyPlane(ridges, dst);
+  parallelFor({0, src.height}, partsFor(src.size()), [&](Range rows) {
+    keepRidges(magnitude, gx, gy, ridges, lowestLevelReaching(low), rows);
+  });
+  markEdges(memory, ridges, dst, lowestLevelReaching(high), lowestLevelReaching(low));
 }
 
 }  // namespace lowlux::wicken
