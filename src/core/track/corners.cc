@@ -17,13 +17,17 @@ int cellStart(int side, int cells, int index) {
   return kMargin + index * (inner / cells) + std::min(index, inner % cells);
 }
 
-// sums[x] = a b, summed over the rows y - 1 .. y + 1 of column left + x.
-void sumProductsDown(ConstPlane<i8> a, ConstPlane<i8> b, int left, int y, i32* sums, int width) {
-  const auto dot = [](i8 a0, i8 b0, i8 a1, i8 b1, i8 a2, i8 b2) {
-    return a0 * b0 + a1 * b1 + a2 * b2;
-  };
-  mapRow(sums, width, dot, &a.at(left, y - 1), &b.at(left, y - 1), &a.at(left, y), &b.at(left, y),
-         &a.at(left, y + 1), &b.at(left, y + 1));
+// The sums of gx gx, gx gy and gy gy down the rows y - 1 .. y + 1, from column `left` on.
+void sumProductsDown(ConstPlane<i8> gx, ConstPlane<i8> gy, int left, int y, Plane<i32> sums) {
+  const i8 *x0 = &gx.at(left, y - 1), *x1 = &gx.at(left, y), *x2 = &gx.at(left, y + 1);
+  const i8 *y0 = &gy.at(left, y - 1), *y1 = &gy.at(left, y), *y2 = &gy.at(left, y + 1);
+  i32 *xx = sums.row(0), *xy = sums.row(1), *yy = sums.row(2);
+  LOWLUX_INDEPENDENT_ITERATIONS
+  for (int i = 0; i < sums.width; ++i) {
+    xx[i] = x0[i] * x0[i] + x1[i] * x1[i] + x2[i] * x2[i];
+    xy[i] = x0[i] * y0[i] + x1[i] * y1[i] + x2[i] * y2[i];
+    yy[i] = y0[i] * y0[i] + y1[i] * y1[i] + y2[i] * y2[i];
+  }
 }
 
 // The corner responses of one cell, from which peaks are taken one by one. A cell keeps the margin
@@ -34,13 +38,9 @@ class Cell {
       : area_(area), responses_(memory, area.size()) {
     const int width = area.width();
     OwnedPlane<i32> columns(memory, {width + 2, 3});
-    i32* const xx = columns.row(0);
-    i32* const xy = columns.row(1);
-    i32* const yy = columns.row(2);
+    const i32 *xx = columns.row(0), *xy = columns.row(1), *yy = columns.row(2);
     for (int y = area.top; y < area.bottom; ++y) {
-      sumProductsDown(gx, gx, area.left - 1, y, xx, width + 2);
-      sumProductsDown(gx, gy, area.left - 1, y, xy, width + 2);
-      sumProductsDown(gy, gy, area.left - 1, y, yy, width + 2);
+      sumProductsDown(gx, gy, area.left - 1, y, columns);
       i32* const out = responses_.row(y - area.top);
       LOWLUX_INDEPENDENT_ITERATIONS
       for (int x = 0; x < width; ++x) {
