@@ -14,8 +14,11 @@ i16 keysWeight(int distance) {
 }
 
 void filterColumns(const BicubicScaler::Window::Rows& rows, CubicWeights w, u8* out, int width) {
-  const auto weigh = [w](i32 a, i32 b, i32 c, i32 d) { return weighCubicRows(w, a, b, c, d); };
-  mapRow(out, width, weigh, rows[0], rows[1], rows[2], rows[3]);
+  const auto [above, row, below, twoBelow] = rows;
+  LOWLUX_INDEPENDENT_ITERATIONS
+  for (int x = 0; x < width; ++x) {
+    out[x] = weighCubicRows(w, above[x], row[x], below[x], twoBelow[x]);
+  }
 }
 
 }  // namespace
@@ -65,11 +68,14 @@ void BicubicScaler::filterRow(const u8* samples, i32* out) const {
 #pragma GCC unroll 8
   for (int x = 0; x < width; ++x) MMemCpy(out + x, samples + columns[x] - 1, kCubicTaps);
 
-  const auto weigh = [](u32 taps, i16 w0, i16 w1, i16 w2, i16 w3) {
-    return u8(taps) * w0 + u8(taps >> 8) * w1 + u8(taps >> 16) * w2 + u8(taps >> 24) * w3;
-  };
-  mapRow(out, width, weigh, out, weights_.row(0), weights_.row(1), weights_.row(2),
-         weights_.row(3));
+  const ConstPlane<i16> weights = weights_;
+  LOWLUX_INDEPENDENT_ITERATIONS
+  for (int x = 0; x < width; ++x) {
+    const u32 taps = out[x];
+    i32 sum = 0;
+    for (int tap = 0; tap < kCubicTaps; ++tap) sum += u8(taps >> 8 * tap) * weights.at(x, tap);
+    out[x] = sum;
+  }
 }
 
 }  // namespace lowlux
