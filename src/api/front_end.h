@@ -8,7 +8,7 @@ namespace lowlux {
 
 // Picks the tuning, checks the burst and fuses it into the pixels of `output`, with dumps before
 // and after when the handle asks for them. Frames under 1280 x 720 give kUnsupported, and the
-// reference frame is copied so that the shot is not lost.
+// normal exposure is copied so that the shot is not lost.
 [[nodiscard]] Result ProcessFrames(const ApiHandle& handle, i32 iso, const InputFrameList& frames,
                                    const ImageRecord& output);
 

@@ -75,8 +75,8 @@ struct PipelineTraits {
     Growth darkFrameGrowth;  // frames 0 and 1
     Growth brightFrameGrowth;
     int firstGrowth, lastGrowth;  // of the whole mask, before and after that
-    int halvingLevel;             // from this reference luma on, differences count half
-    int secondFrameLimit;         // frame 1 has no ghosts above this reference luma
+    int halvingLevel;             // from this luma of the baseline on, differences count half
+    int secondFrameLimit;         // frame 1 has no ghosts where the baseline is brighter
     int wellExposedFrom, wellExposedTo;
   } ghosts;
 

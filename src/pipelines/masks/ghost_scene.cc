@@ -18,7 +18,7 @@ constexpr int kHaloRadius = 8;
 // one pixel in a corner moved.
 constexpr int kSearchMargin = 2 * kHaloRadius + 1;
 
-// A dark pixel costs more the brighter the reference shows that place.
+// A dark pixel costs more the brighter it is at the anchor's brightness.
 constexpr u8 fillCostOf(u8 luma, u8 peak, u8 mappedLuma) {
   constexpr u8 kClippedAbove = 240, kDarkBelow = 32, kHighestCost = 5;
   const u8 whenDark = 1 + static_cast<u8>(std::clamp<u8>(mappedLuma, 64, 96) - 64) / 8;

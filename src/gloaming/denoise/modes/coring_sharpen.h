@@ -1,4 +1,4 @@
-// Sharpening that spares noise and edges: a sample moves away from a smooth reference, hardly at
+// Sharpening that spares noise and edges: a sample moves away from its smoothed self, hardly at
 // all when it is near to it, and by a limited amount when it is far.
 #pragma once
 
