@@ -22,8 +22,8 @@ constexpr ImageRecord withSize(ImageRecord image, Size size) {
   return image;
 }
 
-// One plane of an image of any format. A plane of chroma pairs is two samples wide
-// per pair; of an odd-sized image it includes the last pair as far as the pitch holds it.
+// One plane of an image of any format. A plane of chroma pairs is two samples wide per pair; of an
+// odd-sized image it includes the last pair as far as the pitch holds it.
 Plane<u8> bytePlaneOf(const ImageRecord& image, int index);
 Plane<u8> bytePlaneOf(const ImageRecord& image, int index, const FormatLayout& layout);
 

@@ -41,7 +41,7 @@ void keepRidges(ConstPlane<u8> magnitude, ConstPlane<i16> gx, ConstPlane<i16> gy
       const u8 left = row[x], centre = row[x + 1], right = row[x + 2];
       const u8 downLeft = below[x], down = below[x + 1], downRight = below[x + 2];
 
-      // A level or upright gradient may count as either, since its diagonals weigh nothing.
+      // For a level or upright gradient either will do, since its diagonals weigh nothing.
       const bool rises = (across[x] > 0) == (upward[x] > 0);
       const float steepness = steepnessOf(across[x], upward[x]);
       const bool steep = steepness > 1;

@@ -4,7 +4,7 @@
 // row asks for, all its tensors have their places, no dimension is negative, and C, H and W of
 // every input are at least 1 (but the Output kernel may be handed nothing). That tensors and blobs
 // fit each other is the kernel's to check, where it fetches them. It does so on every pass: the
-// blobs may have changed unnoticed, and a layer that fails leaves what those before it have done.
+// blobs may have changed unnoticed, and the layers before one that fails are to run all the same.
 // What a kernel throws means that memory has run out.
 #pragma once
 

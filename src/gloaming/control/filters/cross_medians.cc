@@ -7,6 +7,7 @@
 namespace lowlux::gloaming {
 namespace {
 
+// On a plane of few rows, this cut shows at the bottom of CrossMedian7Parallel8's result.
 constexpr int kBands = 16;
 
 // Calls filterRows(source, destination, rows) with two different planes.
