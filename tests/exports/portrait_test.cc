@@ -45,10 +45,10 @@ class Portrait : public testing::TestWithParam<uint32_t> {
 
   // Any change to the picture changes these: look at it before you do.
   uint64_t uprightChecksum() const {
-    return GetParam() == 1 ? 8375197107013559430u : 6265636463148145552u;
+    return GetParam() == 1 ? 74060243368372474u : 6265636463148145552u;
   }
   uint64_t turnedChecksum() const {
-    return GetParam() == 1 ? 3629156300200901044u : 3569368874066359689u;
+    return GetParam() == 1 ? 4932709257815524334u : 3569368874066359689u;
   }
 
   const Handle handle{GetParam()};

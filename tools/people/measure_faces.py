@@ -22,7 +22,7 @@ from studio import Studio
 
 FRAME = (500, 374)
 LIGHTS = {"as it is": (False, [0]), "dim": (True, [0]), "dim and turned": (True, [1, 2, 3])}
-MOST_FALSE = 0.04  # of the pictures without a face, on average over the lights
+MOST_FALSE = 0.015  # of the pictures without a face, on average over the lights
 Outcome = namedtuple("Outcome", "detector verifier is_face is_upright")
 
 

@@ -6,8 +6,8 @@ import torch
 from torch import nn
 
 # The logits from which a network says yes. The export moves them to where the library decides.
-DETECTOR_THRESHOLD = -0.2
-VERIFIER_THRESHOLD = -1.75
+DETECTOR_THRESHOLD = -0.5
+VERIFIER_THRESHOLD = -1.25
 MASK_EDGE = 0.4
 
 
@@ -63,8 +63,8 @@ class Detector(nn.Module):
     def __init__(self):
         super().__init__()
         self.to8 = nn.Sequential(stem(3, 16), conv(16, 32, 3, 2), conv(32, 32, 3, 2), conv(32, 32), pair(32), pair(32))
-        self.to16 = nn.Sequential(conv(32, 64, 3, 2), *refinements(64, 3))
-        self.to32 = nn.Sequential(separable(64, 64, 2), *refinements(64, 3))
+        self.to16 = nn.Sequential(conv(32, 64, 3, 2), *refinements(64, 3), pair(64), pair(64))
+        self.to32 = nn.Sequential(separable(64, 64, 2), *refinements(64, 3), pair(64), pair(64), pair(64))
         self.to64 = separable(64, 64, 2)
         self.enlarge = nn.Upsample(scale_factor=2)
         self.mix16, self.narrow, self.mix8 = separable(64, 64), conv(64, 32, 1), separable(32, 32)
@@ -97,8 +97,10 @@ def landmark_network():
 def verifier_network():
     """64 x 64 grey to the logits of not-face and face."""
     return nn.Sequential(
-        *(stem(1, 8), conv(8, 16, 3, 2), Residual(conv(16, 16)), conv(16, 24, 3, 2), Residual(conv(24, 24))),
-        *(separable(24, 40, 2), *refinements(40, 3), nn.AdaptiveAvgPool2d(1), nn.Flatten(), nn.Linear(40, 2)),
+        *(stem(1, 8), conv(8, 16, 3, 2), Residual(conv(16, 16)), pair(16), pair(16)),
+        *(conv(16, 24, 3, 2), Residual(conv(24, 24)), pair(24), pair(24)),
+        *(separable(24, 40, 2), *refinements(40, 3), pair(40)),
+        *(nn.AdaptiveAvgPool2d(1), nn.Flatten(), nn.Linear(40, 2)),
     )
 
 

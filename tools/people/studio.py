@@ -235,7 +235,7 @@ class Studio:
             photo = self.scene_for(size) if kind < 0.27 else random.choice(self.portraits)
             cut_out = kind > 0.27 and chance(0.5)
             scene = self.view_of(photo, side, size, stretch, centre, cut_out)
-            if chance(0.5):
+            if chance(0.65):
                 self.change_faces(scene)
             return scene
         scene = self.view_of(random.choice(self.scenes), side, None) if kind < 0.6 else self.backdrop(side)

@@ -67,8 +67,8 @@ def targets(faces, side):
 def example(scene):
     scene = turned(scene, 0 if chance(0.15) else random.randrange(4), chance(0.5))
     pixels, side = camera.shoot(scene.pixels), len(scene.pixels)
-    if chance(0.15):  # the padding of a picture that is not square
-        axis, edge = random.randrange(2), int(side * random.uniform(0.56, 0.9))
+    if chance(0.5):  # the padding of a picture that is not square
+        axis, edge = random.randrange(2), int(side * (0.75 if chance(0.7) else random.uniform(0.56, 0.9)))
         pixels.swapaxes(0, 1 - axis)[edge:] = 0
         scene.faces = [face for face in scene.faces if face.box[axis] < edge]
         for face in scene.faces:
@@ -93,10 +93,10 @@ def main():
     options = training.arguments(__doc__, minutes=60)
     studio = Studio(pictures.load(options.pictures))
     tiles = training.Replay(lambda: studio.with_faces(128, 16, 72), uses=3, capacity=4000)
-    frames = training.Replay(lambda: studio.with_faces(256, 36, 250), uses=3, capacity=1000)
+    frames = training.Replay(lambda: studio.with_faces(256, 22, 250), uses=3, capacity=1000)
 
     def batch_loss(network):
-        source, count = (tiles, 48) if chance(0.75) else (frames, 16)
+        source, count = (tiles, 48) if chance(0.65) else (frames, 16)
         return loss_of(network, [source.draw() for _ in range(count)])
 
     training.train(Detector(), "detector", batch_loss, options)
