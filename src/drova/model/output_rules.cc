@@ -6,6 +6,7 @@ namespace {
 struct Layer {
   const PST_DROVALAYERUNIT& unit;
   i32 framework;
+  std::optional<nn::Shape>& workShape;
 };
 
 constexpr Result kBroken = DROVA_ERR_PROTO;
@@ -24,6 +25,13 @@ bool isKnownToActivations(i32 framework) {
   return framework == DROVA_FRAMEWORK_AA || framework == DROVA_FRAMEWORK_BB;
 }
 
+void planPaddedCopy(Layer layer, Size padded) {
+  const PST_DROVAIMG& in = layer.unit.in();
+  if (padded.width > in.iImgWth && padded.height > in.iImgHgt) {
+    layer.workShape = {in.iImgChnl, padded.height, padded.width};
+  }
+}
+
 Result dvSetBNOutImg(Layer layer) {
   if (const Result failure = keepsShape(layer, "BN")) return failure;
   if (isKnownToActivations(layer.framework)) return kOk;
@@ -32,12 +40,13 @@ Result dvSetBNOutImg(Layer layer) {
 
 Result dvSetConvOutImg(Layer layer) {
   const auto& param = layer.unit.param<PST_DROVACONVPARAM>();
+  const Size in = layer.unit.in().size();
   const PST_DROVAIMG& out = layer.unit.out();
-  if (param.outputSize(layer.unit.in().size()) != out.size() &&
-      !(param.iGlobalConv == 1 && out.isVector())) {
+  if (param.outputSize(in) != out.size() && !(param.iGlobalConv == 1 && out.isVector())) {
     return fail(kBroken, "CONV Feature-Map Size Err!\n");
   }
   if (!layer.unit.iOutPlace) return fail(kBroken, "Conv Do Not Support Feature-Map InPlace Err!\n");
+  planPaddedCopy(layer, param.stConvPad.pads().around(in));
   return kOk;
 }
 
@@ -61,7 +70,8 @@ Result dvSetPoolOutImg(Layer layer) {
   const Size in = layer.unit.in().size();
   const Size out = layer.unit.out().size();
   const nn::Pads pads = param.stPoolPad.pads();
-  const std::optional<Size> rule = param.outputSize(pads.around(in), out);
+  const Size padded = pads.around(in);
+  const std::optional<Size> rule = param.outputSize(padded, out);
   if (!rule) return DROVA_ERR_INVALID_PARAM;
   if (rule != out) {
     return fail(
@@ -71,6 +81,8 @@ Result dvSetPoolOutImg(Layer layer) {
         pads.bottom, pads.left, pads.right, param.iKernelWth, param.iKernelHgt, param.iStrideHgt,
         param.iStrideWth);
   }
+  const Size extent = param.window().extent(out);
+  planPaddedCopy(layer, Rect::of(extent).liesIn(padded) ? padded : extent);
   return kOk;
 }
 
@@ -108,6 +120,7 @@ Result dvSetDeConvOutImg(Layer layer) {
   if (param.stPad.enPadTerm != 1 || !Rect::of(out.size()).liesIn(full)) {
     return fail(kBroken, "DECONV Feature-Map Size Err!\n");
   }
+  layer.workShape = {out.iImgChnl, full.height, full.width};
   return kOk;
 }
 
@@ -150,9 +163,10 @@ constexpr Rule kRules[] = {
 
 }  // namespace
 
-Result checkLayerOutput(const PST_DROVALAYERUNIT& unit, i32 iFramework) {
+Result checkLayerOutput(const PST_DROVALAYERUNIT& unit, i32 iFramework,
+                        std::optional<nn::Shape>& workShape) {
   const Rule* rule = rowFor(kRules, unit.iLayerCode);
-  const Result result = rule ? rule->check({unit, iFramework}) : kOk;
+  const Result result = rule ? rule->check({unit, iFramework, workShape}) : kOk;
   return result == kOk ? kOk : fail(result, "dvSet%sOutImg Err: %x \n", rule->name, result);
 }
 

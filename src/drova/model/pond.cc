@@ -8,9 +8,11 @@ namespace {
 using Units = std::span<PST_DROVALAYERUNIT>;
 
 constexpr u32 kMostNodes = kNodeBits >> kNodeShift;
+constexpr i64 kLargestWorkMap = i64{1} << 28;
 
 Result dvSetLayerOutFeatureMapInfo(PST_DROVALAYERUNIT& unit, i32 framework, NodeList& nodes) {
-  if (const Result failure = checkLayerOutput(unit, framework)) return failure;
+  std::optional<nn::Shape> workShape;
+  if (const Result failure = checkLayerOutput(unit, framework, workShape)) return failure;
   for (PST_DROVAIMG& out : unit.pstOutImg) {
     if (!unit.iOutPlace) {
       out.iImgID = (out.iImgID & kMarkBits) | (unit.in().iImgID & (kNodeBits | kNameBits));
@@ -18,7 +20,11 @@ Result dvSetLayerOutFeatureMapInfo(PST_DROVALAYERUNIT& unit, i32 framework, Node
       return logged(failure, "dvGetImgFromImgNodeList Err: %x \n");
     }
   }
-  return kOk;
+  if (!workShape) return kOk;
+  if (workShape->size().area() > kLargestWorkMap / workShape->channels) return DROVA_ERR_PROTO;
+  PST_DROVAIMG work = PST_DROVAIMG::of(*workShape);
+  if (const Result failure = dvGetImgFromImgNodeList(work, nodes)) return failure;
+  return dvThrowImgToImgList(work, nodes);
 }
 
 bool isRead(const PST_DROVAIMG& image, Units readers) {

@@ -63,7 +63,7 @@ class WindowBand {
  private:
   static constexpr i64 kValuesInCache = 16 * 1024;
   static constexpr i64 kFewestRows = 4;
-  static constexpr i64 kMostValues = 1 << 28;
+  static constexpr i64 kMostValues = 1 << 30;
 
   static i64 countOf(std::initializer_list<i64> factors) {
     i64 count = 1;
