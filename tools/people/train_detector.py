@@ -67,7 +67,7 @@ def targets(faces, side):
 def example(scene):
     scene = turned(scene, 0 if chance(0.15) else random.randrange(4), chance(0.5))
     pixels, side = camera.shoot(scene.pixels), len(scene.pixels)
-    if chance(0.5):  # the padding of a picture that is not square
+    if chance(0.5):  # the padding of a picture that is not square, most often 4 : 3
         axis, edge = random.randrange(2), int(side * (0.75 if chance(0.7) else random.uniform(0.56, 0.9)))
         pixels.swapaxes(0, 1 - axis)[edge:] = 0
         scene.faces = [face for face in scene.faces if face.box[axis] < edge]
