@@ -84,7 +84,7 @@ def main(folder, checkpoints, models):
             values /= train_landmarks.OUTPUT_UNIT
         restored["verifier"][-1].bias[1] += networks.VERIFIER_THRESHOLD
     examples = {
-        "detector": lambda: train_detector.example(studio.with_faces(256, 36, 250))[0],
+        "detector": lambda: train_detector.example(studio.with_faces(256, 22, 250))[0],
         "landmarks": lambda: train_landmarks.example(train_landmarks.close_up(studio))[0],
         "verifier": lambda: train_verifier.example(train_landmarks.close_up(studio)),
     }
