@@ -69,8 +69,7 @@ struct PST_DROVAMAT {
   const float* pfMatData = nullptr;
 };
 
-// Uncleared floats from the heap; their destruction is the dvFastFree_Align16Byte. Throws
-// std::bad_alloc.
+// Uncleared floats from the heap. Throws std::bad_alloc.
 inline Buffer<float> dvFastMalloc_Align16Byte(i64 floats) {
   static_assert(kMemoryAlignment % 16 == 0);
   return {nullptr, static_cast<std::size_t>(floats)};

@@ -21,23 +21,19 @@ struct PST_DROVARELUPARAM {
 inline constexpr Result DROVA_ERR_RELU_NULL_DATA = 67;
 inline constexpr Result DROVA_ERR_RELU_SIZE = 68;
 
-// Stands for dvReluImg_neon and dvReluImg_c, and for dvReluImgInplace_neon and
-// dvReluImgOutplace_neon.
+// Also: dvReluImg_neon, dvReluImg_c, dvReluImgInplace_neon, dvReluImgOutplace_neon.
 Result dvReluImg(const PST_DROVAIMG& in, const PST_DROVARELUPARAM& param, const PST_DROVAIMG& out,
                  Execution how);
-// Stands for dvReluVec_neon and dvReluVec_c, and for dvReluVecInplace_neon and
-// dvReluVecOutplace_neon.
+// Also: dvReluVec_neon, dvReluVec_c, dvReluVecInplace_neon, dvReluVecOutplace_neon.
 Result dvReluVec(const PST_DROVAIMG& in, const PST_DROVARELUPARAM& param, const PST_DROVAIMG& out,
                  Execution how);
 
 inline constexpr Result DROVA_ERR_SIGMOID_NULL_DATA = 51;
 inline constexpr Result DROVA_ERR_SIGMOID_SIZE = 52;
 
-// Stands for dvSigmoidImg_neon and dvSigmoidImg_c, and for dvSigmoidImgInplace_neon and
-// dvSigmoidImgOutplace_neon.
+// Also: dvSigmoidImg_neon, dvSigmoidImg_c, dvSigmoidImgInplace_neon, dvSigmoidImgOutplace_neon.
 Result dvSigmoidImg(const PST_DROVAIMG& in, const PST_DROVAIMG& out, Execution how);
-// Stands for dvSigmoidVec_neon and dvSigmoidVec_c, and for dvSigmoidVecInplace_neon and
-// dvSigmoidVecOutplace_neon.
+// Also: dvSigmoidVec_neon, dvSigmoidVec_c, dvSigmoidVecInplace_neon, dvSigmoidVecOutplace_neon.
 Result dvSigmoidVec(const PST_DROVAIMG& in, const PST_DROVAIMG& out, Execution how);
 
 struct PST_DROVADROPOUTPARAM {
@@ -46,9 +42,10 @@ struct PST_DROVADROPOUTPARAM {
 
 inline constexpr Result kErrDropOut = 388;
 
-// At inference a multiplication by `factor`. Stands for dvDropOut_neon and dvDropOut_c.
+// At inference a multiplication by `factor`.
+// Also: dvDropOut_neon, dvDropOut_c.
 Result dvDropOut(const PST_DROVAIMG& in, float factor, const PST_DROVAIMG& out, Execution how);
-// Stands for dvDropOutVec_neon and dvDropOutVec_c.
+// Also: dvDropOutVec_neon, dvDropOutVec_c.
 Result dvDropOutVec(const PST_DROVAIMG& in, float factor, const PST_DROVAIMG& out);
 
 struct PST_DROVASOFTMAXPARAM {
@@ -59,9 +56,9 @@ inline constexpr Result DROVA_ERR_SOFTMAX_ARG = 354;
 inline constexpr Result DROVA_ERR_SOFTMAX_NULL_DATA = 355;
 inline constexpr Result DROVA_ERR_SOFTMAX_SHAPE = 356;
 
-// With a code that is no axis of the input (see axisOf) nothing is written, and that is kOk. Stands
-// for dvSoftmax_neon and dvSoftmax_c, and for dvSoftmaxInplace_neon, dvSoftmaxOutplace_neon,
-// dvSoftmaxInplace_c and dvSoftmaxOutplace_c.
+// With a code that is no axis of the input (see axisOf) nothing is written, and that is kOk.
+// Also: dvSoftmax_neon, dvSoftmax_c, dvSoftmaxInplace_neon, dvSoftmaxInplace_c,
+// dvSoftmaxOutplace_neon, dvSoftmaxOutplace_c.
 Result dvSoftmax(const PST_DROVAIMG& in, i32 iAxisCode, const PST_DROVAIMG& out, Execution how);
 
 }  // namespace lowlux::drova

@@ -16,7 +16,7 @@ struct PST_DROVABNPARAM {
 inline constexpr Result DROVA_ERR_BN_NULL = 98;
 inline constexpr Result DROVA_ERR_BN_SIZE = 100;
 
-// Stands for dvBatchNorm_neon and dvBatchNorm_c.
+// Also: dvBatchNorm_neon, dvBatchNorm_c.
 Result dvBatchNorm(const PST_DROVAIMG& in, const PST_DROVABNPARAM& param, const PST_DROVAIMG& out,
                    Execution how);
 
@@ -29,7 +29,7 @@ struct PST_DROVASCALEPARAM {
 inline constexpr Result DROVA_ERR_SCALE_NULL = 626;
 inline constexpr Result DROVA_ERR_SCALE_PARAM = 628;
 
-// Stands for dvScale_neon and dvScale_c, and for dvScaleInPlace_c and dvScaleOutPlace_c.
+// Also: dvScale_neon, dvScale_c, dvScaleInPlace_c, dvScaleOutPlace_c.
 Result dvScale(const PST_DROVAIMG& in, const PST_DROVASCALEPARAM& param, const PST_DROVAIMG& out,
                Execution how);
 
@@ -41,7 +41,8 @@ struct PST_DROVAFCPARAM {
 
 inline constexpr Result DROVA_ERR_FC_PARAM = 132;
 
-// Fully connected. The output is a vector. Stands for dvFC_neon and dvFC_c.
+// Fully connected. The output is a vector.
+// Also: dvFC_neon, dvFC_c.
 Result dvFC(const PST_DROVAIMG& in, const PST_DROVAFCPARAM& param, const PST_DROVAIMG& out,
             Execution how);
 

@@ -9,7 +9,7 @@ namespace lowlux::drova {
 // Of two inputs or more:
 inline constexpr u32 DROVA_ELT_PROD = 0;  // smaller inputs are centred, and repeat their edges
 inline constexpr u32 DROVA_ELT_SUM = 1;   // without coefficients, or with one for each input
-inline constexpr u32 DROVA_ELT_MAX = 2;   // in the _neon form not a number if any input is none
+inline constexpr u32 DROVA_ELT_MAX = 2;   // in the _neon form NaN if any input is NaN
 // Of one input, with a coefficient for each channel:
 inline constexpr u32 DROVA_ELT_CHN_SCALE = 3;
 inline constexpr u32 DROVA_ELT_CHN_ADD = 4;
@@ -22,17 +22,19 @@ struct PST_DROVAELTPARAM {
 inline constexpr Result DROVA_ERR_ELT_NULL = 258;
 inline constexpr Result DROVA_ERR_ELT_PARAM = 260;
 
-// There must be one output. Stands for dvEltwise_neon and dvEltwise_c.
+// There must be one output.
+// Also: dvEltwise_neon, dvEltwise_c.
 Result dvEltwise(PST_DROVATENSOR inputs, const PST_DROVAELTPARAM& param, PST_DROVATENSOR outputs,
                  Execution how);
 
 // The operations by themselves.
+// Also: dvEltProd_neon, dvEltProd_c and so on for each.
 using EltOperation = Result(PST_DROVATENSOR inputs, PST_DROVAVECT coefficients,
                             const PST_DROVAIMG& out, Execution how);
-EltOperation dvEltProd;      // dvEltProd_neon, dvEltProd_c
-EltOperation dvEltSum;       // dvEltSum_neon, dvEltSum_c
-EltOperation dvEltMax;       // dvEltMax_neon, dvEltMax_c
-EltOperation dvEltChnScale;  // dvEltChnScale_neon, dvEltChnScale_c
-EltOperation dvEltChnAdd;    // dvEltChnAdd_neon, dvEltChnAdd_c
+EltOperation dvEltProd;
+EltOperation dvEltSum;
+EltOperation dvEltMax;
+EltOperation dvEltChnScale;
+EltOperation dvEltChnAdd;
 
 }  // namespace lowlux::drova

@@ -52,7 +52,8 @@ struct PST_DROVARESIZEPARAM {
 
 inline constexpr Result DROVA_ERR_RESIZE_SIZE = 900;
 
-// The output is at least 2 x 2. Stands for dvResizeBilinear_neon and dvResizeBilinear_c.
+// The output is at least 2 x 2.
+// Also: dvResizeBilinear_neon, dvResizeBilinear_c.
 Result dvResizeBilinear(const PST_DROVAIMG& in, const PST_DROVARESIZEPARAM& param,
                         const PST_DROVAIMG& out, Execution how);
 

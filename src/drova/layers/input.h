@@ -52,8 +52,8 @@ inline constexpr Result kErrResizeU8Null = 610;
 inline constexpr Result kErrResizeU8Size = 612;
 inline constexpr Result kErrMeanNormShape = 868;
 
-// Interleaved pixels are resized to the output's size; planes must have it. Stands for
-// dvInpImg_neon and dvInpImg_c.
+// Interleaved pixels are resized to the output's size; planes must have it.
+// Also: dvInpImg_neon, dvInpImg_c.
 Result dvInpImg(const PST_DROVAINPIMGPARAM& param, const PST_DROVAIMG& out, Execution how);
 
 // `pixels` has as many as `out`; its width counts bytes. An unknown code writes nothing and is kOk.
@@ -62,7 +62,7 @@ Result dvConvertInputPixels(ConstPlane<u8> pixels, u32 code, const PST_DROVAIMG&
 // resizeBytesLinearly for 1, 3 or 4 channels and at least 2 x 2 pixels.
 Result dvResizeImgU8(ConstPlane<u8> src, int channels, Plane<u8> dst);
 
-// Stands for dvSubMeanAndNorm_neon and dvSubMeanAndNorm_c.
+// Also: dvSubMeanAndNorm_neon, dvSubMeanAndNorm_c.
 Result dvSubMeanAndNorm(const PST_DROVAIMG& map, const MeanAndNorm& values, Execution how);
 
 }  // namespace lowlux::drova

@@ -89,19 +89,7 @@ struct PST_DROVALAYERUNIT {
 
 // By Variant, and by layer code less DROVA_LAYER_BN; null where no type has the code. Nets use the
 // first row.
-//
-// First row: dvRunBN_neon, dvRunConv_neon, dvRunDropOut_neon, dvRunEltwise_neon, dvRunFC_neon,
-// dvRunLrn_neon, dvRunPooling_neon, dvRunRelu_neon, dvRunSoftmax_neon, dvRunDeconv_neon,
-// dvRunInpImg_neon, dvRunConcat_neon, dvRunScale_neon, dvRunRoiPool_neon, dvRunSigmoid_neon,
-// dvRunUpSample_neon, dvRunSlice_neon, dvRunNormalize_neon, dvRunFlatten_neon, dvRunPriorBox_neon,
-// dvRunShuffleChannel_neon, dvRunUnpooling_neon, dvRunPermute_neon, dvRunResizeBilinear_neon,
-// dvRunProposal_neon.
-// Second row: dvRunBN_c, dvRunConv_c, dvRunDropOut_c, dvRunEltwise_c, dvRunFC_c, dvRunLrn_c,
-// dvRunPooling_c, dvRunRelu_c, dvRunSoftmax_c, dvRunDeconv_c, dvRunInpImg_c, dvRunConcat_c,
-// dvRunScale_c, dvRunRoiPool_c, dvRunSigmoid_c, dvRunUpSample_c, dvRunSlice_c, dvRunNormalize_c,
-// dvRunFlatten_c, dvRunPriorBox_c, dvRunShuffleChannel_c, dvRunUnpooling_c, dvRunPermute_c,
-// dvRunResizeBilinear_c, dvRunProposal_c.
-// In both: dvRunDetectionOutput, dvRunReshape.
+// Also: dvRunConv_neon, dvRunConv_c and so on for each type.
 using LayerEntries = std::array<LayerEntry, 38>;
 extern const std::array<LayerEntries, 2> dvLayerKernelTable;
 

@@ -40,8 +40,8 @@ Result dvSlice(const PST_DROVAIMG& in, i32 dims, i32 iAxis, PST_DROVATENSOR outp
 
 // A dvReshape, for the axes (0, 1), (0, 2) and (1, 2) alike.
 Result dvFlatten(const PST_DROVAIMG& in, i32 iAxis, i32 iEndAxis, const PST_DROVAIMG& out);
-// The same values in the same order. It steps over the gaps between planes, so dvDePitch and
-// dvEnPitch are part of it.
+// The same values in the same order; gaps between planes are stepped over.
+// Also: dvDePitch, dvEnPitch.
 Result dvReshape(const PST_DROVAIMG& in, const PST_DROVAIMG& out);
 // The orders 0 to 5 are CHW, CWH, HCW, HWC, WCH and WHC.
 Result dvPermute(const PST_DROVAIMG& in, i32 iPermOrder, const PST_DROVAIMG& out);

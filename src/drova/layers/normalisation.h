@@ -20,7 +20,8 @@ struct PST_DROVALRNPARAM {
 inline constexpr Result DROVA_ERR_LRN_NULL = 322;
 inline constexpr Result DROVA_ERR_LRN_MALLOC = 323;
 
-// May run in place. Stands for dvLrn_neon and dvLrn_c.
+// May run in place.
+// Also: dvLrn_neon, dvLrn_c.
 Result dvLrn(const PST_DROVAIMG& in, const PST_DROVALRNPARAM& param, const PST_DROVAIMG& out,
              Execution how);
 
@@ -36,7 +37,7 @@ struct PST_DROVANORMPARAM {
 inline constexpr Result DROVA_ERR_NORM_NULL_DATA = 819;
 inline constexpr Result DROVA_ERR_NORM_PARAM = 820;
 
-// Stands for dvNormalize_neon and dvNormalize_c.
+// Also: dvNormalize_neon, dvNormalize_c.
 Result dvNormalize(const PST_DROVAIMG& in, const PST_DROVANORMPARAM& param, const PST_DROVAIMG& out,
                    Execution how);
 

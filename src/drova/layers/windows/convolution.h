@@ -32,14 +32,15 @@ inline constexpr Result kErrConvParam = 4;
 inline constexpr Result kErrConvGlobalSize = 100;
 inline constexpr Result kErrIm2ColNull = 514;
 
-// The layer. Stands for dvConvGroups_neon and dvConvGroups_c.
+// The layer.
+// Also: dvConvGroups_neon, dvConvGroups_c.
 Result dvConvGroups(const PST_DROVAIMG& in, const PST_DROVACONVPARAM& param,
                     const PST_DROVAIMG& out, Execution how);
 Result crvParamCheck(const PST_DROVAIMG& in, const PST_DROVACONVPARAM& param,
                      const PST_DROVAIMG& out);
 
 // Each plane times a kernel of its own size, into one value: of a vector, or of a plane of its own.
-// Stands for dvConvGlobal_neon and dvConvGlobal_c.
+// Also: dvConvGlobal_neon, dvConvGlobal_c.
 Result dvConvGlobal(const PST_DROVAIMG& in, const PST_DROVACONVPARAM& param,
                     const PST_DROVAIMG& out);
 
@@ -57,7 +58,8 @@ inline constexpr auto& dvConvScalar_c = dvConvSelectKernel;
 // The layer needs nothing of what follows; it is for callers.
 
 // Plane (c * iKnlH + ky) * iKnlW + kx of `columns` is what that tap sees of channel c at each
-// position of the output. Stands for dvIm2Col_neon and dvIm2ColAnyStride_c.
+// position of the output.
+// Also: dvIm2Col_neon, dvIm2ColAnyStride_c.
 Result dvIm2Col(nn::ConstTensor<float> in, const PST_DROVACONVPARAM& param,
                 nn::Tensor<float> columns);
 

@@ -37,7 +37,7 @@ struct PST_DROVADECONVPARAM {
 inline constexpr Result DROVA_ERR_DECONV_MALLOC = 531;
 inline constexpr Result DROVA_ERR_DECONV_PARAM = 532;
 
-// Stands for dvDeconv_neon and dvDeconv_c.
+// Also: dvDeconv_neon, dvDeconv_c.
 Result dvDeconv(const PST_DROVAIMG& in, const PST_DROVADECONVPARAM& param, const PST_DROVAIMG& out,
                 Execution how);
 
@@ -53,8 +53,8 @@ Result dvDeconvReorderKernel(const float* weights, nn::WeightOrder order,
 
 // The layer needs nothing of what follows; it is for callers.
 
-// `dst` is `src` without the pads. Stands for dvCutBorder_neon and dvCutBorder_c, with a
-// dvCopyPlaneWindow for each channel.
+// `dst` is `src` without the pads.
+// Also: dvCutBorder_neon, dvCutBorder_c, dvCopyPlaneWindow.
 Result dvCutBorder(nn::ConstTensor<float> src, const PST_DROVAPAD& pad, nn::Tensor<float> dst);
 
 // z = x * y, where a plane of the last two is a row of the matrix and `x` has a row for each of z.

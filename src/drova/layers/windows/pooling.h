@@ -30,16 +30,16 @@ struct PST_DROVAPOOLPARAM {
   std::optional<Size> outputSize(Size padded, Size given) const;
 };
 
-// Without applied pads, windows that leave the map at the right or bottom repeat its edge. Stands
-// for dvPooling_neon and dvPooling_c.
+// Without applied pads, windows that leave the map at the right or bottom repeat its edge.
+// Also: dvPooling_neon, dvPooling_c.
 Result dvPooling(const PST_DROVAIMG& in, const PST_DROVAPOOLPARAM& param, const PST_DROVAIMG& out,
                  Execution how);
 
 // Each plane into one value: of a vector, or the first of a plane. Unknown methods write nothing.
-// Stands for dvGolbalPoolingVec_neon and dvGolbalPoolingVec_c.
+// Also: dvGolbalPoolingVec_neon, dvGolbalPoolingVec_c.
 Result dvGolbalPoolingVec(const PST_DROVAIMG& in, i32 enPoolMethod, const PST_DROVAIMG& out,
                           Execution how);
-// Stands for dvGolbalPoolingImg_neon and dvGolbalPoolingImg_c.
+// Also: dvGolbalPoolingImg_neon, dvGolbalPoolingImg_c.
 Result dvGolbalPoolingImg(const PST_DROVAIMG& in, i32 enPoolMethod, const PST_DROVAIMG& out,
                           Execution how);
 
