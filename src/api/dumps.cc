@@ -19,7 +19,7 @@ constexpr const char* kMainSection = "0";
 
 using Section = MyINIParser::Section;
 
-// For file names and, as FormatIniText, for keys and values.
+// Also: FormatIniText.
 [[gnu::format(printf, 1, 2)]] std::string FormatBounded(const char* format, ...) {
   constexpr int kLongestPath = 4096;
   char text[kLongestPath];

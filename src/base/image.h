@@ -38,7 +38,8 @@ Plane<T> planeOf(const ImageRecord& image, int index) {
 inline Plane<u8> lumaOf(const ImageRecord& image) { return planeOf(image, 0); }
 inline Plane<u8> chromaOf(const ImageRecord& image) { return planeOf(image, 1); }
 
-// A plane as a grey image: PlaneRecordAsImage.
+// A plane as a grey image.
+// Also: PlaneRecordAsImage.
 constexpr ImageRecord grayImageOf(Plane<u8> plane) {
   return {kGray8, plane.width, plane.height, {plane.data}, {plane.pitch}};
 }
@@ -49,7 +50,7 @@ constexpr ImageRecord readOnlyGrayImageOf(ConstPlane<u8> plane) {
   return grayImageOf({const_cast<u8*>(plane.data), plane.width, plane.height, plane.pitch});
 }
 
-// An image with its pixels, all planes in one block. Destruction is its imageRelease.
+// An image with its pixels, all planes in one block.
 struct Image {
   ImageRecord record{};
   Buffer<u8> pixels;

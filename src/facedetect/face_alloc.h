@@ -10,8 +10,7 @@
 
 namespace lowlux::facedetect {
 
-// Cleared items, aligned to 16 bytes; the buffer's destruction is its FaceFree. Throws
-// std::bad_alloc, also for a block of 2 GB or more.
+// Cleared items, aligned to 16 bytes. Throws std::bad_alloc, also for a block of 2 GB or more.
 template <typename T>
 Buffer<T> FaceAlloc(MemoryManager* memory, i64 count) {
   static_assert(kMemoryAlignment % 16 == 0);

@@ -47,7 +47,6 @@ struct DetectedFace {
   bool lfaceAspect = false;  // a side of the detected box was more than twice the other
 };
 
-// Its size is the face count, lfaceNum.
 using FaceDetectorResult = std::vector<DetectedFace>;
 
 // At most 100 rectangles.

@@ -7,7 +7,7 @@
 
 namespace lowlux::facedetect {
 
-// Planar floats without gaps. Destruction is its FaceTensorRelease.
+// Planar floats without gaps.
 struct FaceTensor {
   int batch = 0;
   nn::Shape shape;

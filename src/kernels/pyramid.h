@@ -1,10 +1,7 @@
 // The two steps between the levels of a pyramid. A coarse plane has its fine plane's size halved,
 // and its sample (x, y) sits on the fine sample (2x, 2y). Every kernel also comes as one row, for
-// callers that work in bands and never hold a whole level. One template serves both widths:
-//
-//   for i32   pyramidReduce32   pyramidExpand32   pyramidSubtract32   pyramidAdd32
-//   for i16   reducePlaneS16    pyramidExpand16   pyramidSubtract16   pyramidAdd16
-//             pyramidSubtractExpanded16   pyramidAddExpanded16
+// callers that work in bands and never hold a whole level.
+// Also: pyramidExpand16, pyramidExpand32 and so on for each kernel.
 #pragma once
 
 #include <algorithm>

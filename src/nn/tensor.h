@@ -110,7 +110,7 @@ struct Tensor {
 template <typename T>
 using ConstTensor = Tensor<const std::type_identity_t<T>>;
 
-// Calls visit(srcRow, dstRow) for the rows of two tensors of one shape.
+// Calls visit(src, dst) with each pair of rows of two tensors of one shape.
 template <typename Src, typename Dst, typename Visit>
 void forEachRow(Tensor<Src> src, Tensor<Dst> dst, Visit visit) {
   assert(src.shape() == dst.shape());

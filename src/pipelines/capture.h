@@ -1,9 +1,7 @@
 // Everything that belongs to one capture. It is made when the run starts and is gone, with all its
 // memory, when the run ends. Fields stand in the order in which the stages fill them, under the
-// stage's name; planes are of work size, an eighth of the frames' per side. Each stage makes the
-// planes that it fills, which takes the place of prepareFrameBuffers, createWorkImages and
-// allocFramePlanes; destruction is releaseFrameBuffers. hasPerson() is hasFaceMask; nnMask is here
-// personScore and then personWeight, faceMask personProtection, and combinedMask faceArea.
+// stage's name, and each stage makes the planes that it fills. Planes are of work size, an eighth
+// of the frames' per side.
 #pragma once
 
 #include <optional>
@@ -84,7 +82,7 @@ struct Capture {
   int anchorIndex() const {
     return traits.road.registersBelowReference && refIndex > 0 ? refIndex - 1 : refIndex;
   }
-  bool hasPerson() const { return !personWeight.empty(); }
+  bool hasPerson() const { return !personWeight.empty(); }  // Also: hasFaceMask.
 
   MemoryManager* const memory;
   const PipelineTraits& traits;
@@ -114,7 +112,7 @@ struct Capture {
   Image spare;
 
   // computeNeuralMask in B, protectFaces in A, given a face
-  OwnedPlane<u8> personWeight;  // 0..128
+  OwnedPlane<u8> personWeight;  // 0..128. Also: nnMask.
 
   // matchBrightness
   Rect cropRect;  // at full size: what all aligned frames cover
@@ -123,8 +121,8 @@ struct Capture {
   OwnedPlane<u8> colourMask;  // 255 around strongly coloured lights
 
   // protectFaces in A, given a face
-  OwnedPlane<u8> personProtection;  // 0..128: personWeight, but for highlights
-  OwnedPlane<u8> faceArea;          // 0..255: the face itself
+  OwnedPlane<u8> personProtection;  // 0..128: personWeight, but for highlights. Also: faceMask.
+  OwnedPlane<u8> faceArea;          // 0..255: the face itself. Also: combinedMask.
 
   // markGhostRegions
   OwnedPlane<u8> regionOwner;  // the one frame that fills a ghost region, or kNoOwner

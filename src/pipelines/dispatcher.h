@@ -11,7 +11,7 @@ namespace lowlux {
 // The init flag that sends bursts through pipeline A; any other sends them through pipeline B.
 inline constexpr u32 kInitPipelineA = 512;
 
-// All that outlasts a capture. It owns nothing, so there is no releaseCoreContext.
+// All that outlasts a capture. It owns nothing.
 struct FusionCoreContext {
   MemoryManager* memory = nullptr;
   u32 initFlag = 0;

@@ -51,7 +51,6 @@ void saturateColours(Capture& capture) {
 }
 
 constexpr Stage kStages[] = {
-    // prepareFrames, once the Capture has sorted and rounded them
     {"find a face to merge around", findPortrait},
     {"merge the reference group", mergeReferenceGroup},
     {"register the frames", plain<registerFrames>},
@@ -60,7 +59,6 @@ constexpr Stage kStages[] = {
     {"find the caller's person", plain<computeNeuralMask>},
     {"align and match brightness", plain<matchBrightness>},
 
-    // buildMasks
     {"colour mask", plain<buildColourMask>},
     {"protect faces, find ghosts", plain<protectFacesAndFindGhosts>},
     {"exposure weights", plain<buildExposureWeights>},
@@ -69,7 +67,6 @@ constexpr Stage kStages[] = {
     // Tone mapping is a long chain on one thread. The others prepare the chroma and the output.
     {"map tones", plain<sideBySide<mapTones, weighColours, fitFrameMasks>>},
 
-    // processLumaChroma
     {"luma", plain<processLuma>},
     {"chroma", plain<processChroma>},
     {"saturation", plain<saturateColours>},

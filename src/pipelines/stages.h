@@ -12,8 +12,9 @@ struct Stage {
   Result (*run)(Capture& capture);  // may throw std::bad_alloc
 };
 
-// Runs them in order until one fails: PipelineA::run with its fuse, or PipelineB::run. A stage that
-// is not meant for the capture's pipeline or list type does nothing.
+// Runs them in order until one fails. A stage that is not meant for the capture's pipeline or list
+// type does nothing.
+// Also: PipelineA::run, PipelineB::run, prepareFrames, buildMasks, processLumaChroma.
 [[nodiscard]] Result runStages(Capture& capture, FunctionRef<void(const Stage&)> afterStage);
 
 }  // namespace lowlux

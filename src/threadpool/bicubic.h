@@ -17,6 +17,7 @@ using CubicWeights = std::array<i16, kCubicTaps>;
 
 // The weights of the samples i - 1 .. i + 2 for the position i + phase / 1024, phase 0 .. 1024.
 // They sum to 1024 .. 1027, so a flat plane may come out a level brighter.
+// Also: ImgBicubicWeightTable.
 CubicWeights ResizeCubicWeights(int phase);
 
 struct CubicPosition {

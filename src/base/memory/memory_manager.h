@@ -35,8 +35,8 @@ inline void MMemSet(void* dst, int value, std::size_t size) { std::memset(dst, v
 
 namespace wicken {
 
-// Room for `count` items; throws std::bad_alloc instead of returning null. Managers lock for
-// themselves, so these two are poolAllocLocked and poolFreeLocked as well.
+// Room for `count` items; throws std::bad_alloc instead of returning null.
+// Also: poolAllocLocked, poolFreeLocked.
 void* poolAlloc(MemoryManager* manager, std::size_t count, std::size_t itemSize);
 inline void poolFree(MemoryManager* manager, void* block) noexcept { MMemFree(manager, block); }
 

@@ -11,7 +11,8 @@ inline constexpr int kFullWeight = 128;
 // From this weight on a frame replaces what is below.
 inline constexpr int kReplacingWeight = 127;
 
-// One byte over another, truncated: a step of blendValueY and of blendValueC alike.
+// One byte over another, truncated.
+// Also: blendValueY, blendValueC.
 constexpr u16 blendValue(u16 below, u16 value, u16 weight) {
   const u16 share = weight < kReplacingWeight ? weight : kFullWeight;
   return static_cast<u16>(kFullWeight * below + share * (value - below)) / kFullWeight;
@@ -27,8 +28,8 @@ void blendChromaRow(const u8* pairs, const u8* weights, u8* picture, int width);
 void blendRows(const ImageRecord& frame, ConstPlane<u8> weights, const ImageRecord& picture,
                Range rows);
 
-// Lays frames[1], frames[2], ... over frames[0] in turn. weights[0] is not read. The two lists
-// are the plane table, so there is no fillPlaneTable.
+// Lays frames[1], frames[2], ... over frames[0] in turn. weights[0] is not read.
+// Also: fillPlaneTable.
 void blendFramesByMasks(std::span<const ImageRecord> frames,
                         std::span<const ConstPlane<u8>> weights);
 

@@ -11,9 +11,8 @@ namespace lowlux {
 // Measures how much the local structure of each frame differs from one frame's, the baseline's, by
 // a census: each of a pixel's 11 x 11 neighbours is called darker than, like or brighter than the
 // pixel's surroundings, and again than the pixel itself. A neighbour has changed when both
-// verdicts differ between the two frames. Construction is its ghostDetectStart and destruction its
-// ghostDetectRelease; every call has finished its work when it returns, so nobody needs
-// ghostDetectWaitDescriptors or ghostDetectWaitMatches.
+// verdicts differ between the two frames.
+// Also: ghostDetectStart.
 class GhostDetector {
  public:
   // `frames` are lumas of matched brightness and the mask's size; they are only read here. Pixels

@@ -21,15 +21,14 @@ struct GuideFit {
 
 // Fits a line in every window, with a slope within +-32 and an offset within +-4096, and averages
 // the lines over the same windows; edges repeat. Runs on the calling thread.
-// This is a whole window-sum job: createWindowSumJob, runWindowSumJob and destroyWindowSumJob. The
-// caller picks the planes (initDataStep) and crops them to a region.
+// Also: runWindowSumJob, initDataStep.
 GuideCoefs fitGuideCoefs(MemoryManager* memory, ConstPlane<u8> luma, ConstPlane<u8> mask,
                          GuideFit fit = {});
 
 // Those columns of row y of an i16 or i32 plane enlarged S = 2^shift times, bilinear and rounded.
 // Rows S r .. S r + S - 1 go from row r - 1 toward row r, but the first and the last row stand
 // alone. From the last column on, the value before it repeats. A shift of 0 is a plain copy.
-// These are interpolateCoefRowS16 and interpolateCoefRowS32.
+// Also: interpolateCoefRowS16, interpolateCoefRowS32.
 template <typename T>
 void interpolateCoefRow(ConstPlane<T> coefs, int shift, int y, Range columns, T* row);
 

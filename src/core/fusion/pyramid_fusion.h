@@ -16,7 +16,7 @@ void widenPlaneQ8(ConstPlane<u8> src, Plane<i32> dst);
 
 // The weighted mean plus a half, truncated toward zero; levels[0] where all weights are 0. Weights
 // are not negative. `mean` may be one of the levels.
-// These are pyramidBlendLevels16 and pyramidBlendLevels32.
+// Also: pyramidBlendLevels16, pyramidBlendLevels32.
 template <typename T>
 void pyramidBlendLevels(MemoryManager* memory, std::span<const ConstPlane<T>> levels,
                         std::span<const ConstPlane<T>> weights, Plane<T> mean);

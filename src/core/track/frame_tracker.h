@@ -22,9 +22,7 @@ struct TrackedPoint {
   friend constexpr bool operator==(const TrackedPoint&, const TrackedPoint&) = default;
 };
 
-// Construction is trackerCreate; with the default grid, on a capture's anchor, it is all there
-// is to setupFrameTracker and buildFrameTracker. Destruction is trackerDestroy and
-// releaseFrameTracker.
+// Also: trackerCreate, setupFrameTracker, buildFrameTracker.
 class FrameTracker {
  public:
   // Keeps its own copy of the anchor. The grid is turned so that its longer side follows the

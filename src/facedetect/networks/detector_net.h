@@ -17,7 +17,6 @@ struct DetectorConfig {
   bool verifies = true;
 };
 
-// Destruction is its FaceDetectorNetRelease.
 struct FaceDetectorNet {
   DetectorConfig config;
   VynetNetHolder holder;

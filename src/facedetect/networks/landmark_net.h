@@ -8,7 +8,6 @@ namespace lowlux::facedetect {
 
 using LandmarkPoints = std::array<Point<float>, kLandmarkCount>;
 
-// Destruction is its FaceLandmarkNetRelease.
 struct FaceLandmarkNet {
   VynetNetHolder holder;
   Buffer<Point<float>> points;  // of the last run, in pixels of the input, from its centre

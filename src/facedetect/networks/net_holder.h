@@ -29,7 +29,6 @@ struct VynetNetRelease {
   void operator()(vynet::VynNet* net) const { vynet::mf_Vyn_Release(net); }
 };
 
-// Destruction is its VynetNetHolderRelease.
 struct VynetNetHolder {
   FaceNetConfig config;
   FaceTensor input;

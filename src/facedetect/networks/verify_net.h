@@ -8,7 +8,6 @@ namespace lowlux::facedetect {
 
 inline constexpr int kNoVerdict = -1;
 
-// Destruction is its FaceVerifyNetRelease.
 struct FaceVerifyNet {
   VynetNetHolder holder;
   // For each output of the last run, the first of its largest values, if that is above 0.

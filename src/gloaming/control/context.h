@@ -7,8 +7,7 @@
 
 namespace lowlux::gloaming {
 
-// What one run uses up. Its constructor and destructor are GloamingCreateSubContext and
-// GloamingFreeSubContext.
+// What one run uses up.
 struct GloamingSubContext {
   OwnedPlane<u8> sceneMask;  // 0 or 255; empty when the scene check found no region
 };

@@ -20,7 +20,7 @@ void binomialDetailRow(Plane<const T> src, int y, Out* out, T* meanRow, Code cod
       meanRow);
 }
 
-// Detail as a byte around kNoDetail; a difference of one level is none.
+// Detail as a byte around kNoDetail; differences of one level become 0.
 inline constexpr auto kDetailByte = [](i16 difference) {
   const i16 kept = -1 <= difference && difference <= 1 ? 0 : difference;
   return clampToByte(kept + kNoDetail);

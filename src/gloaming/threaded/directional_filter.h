@@ -14,11 +14,8 @@ inline constexpr int kLineRadius = 4;
 using FourLines = std::array<LinePlanes, kLineSteps.size()>;
 
 // For each of kLineSteps, the guide's line weight and the mean of the values. Values and guide stay
-// within +-3640. With a noise variance that is not a number, every line is flat. By the types:
-//
-//   values   guide u8                guide u16                their own guide
-//   i16      DirectionalStats8Bands  DirectionalStats10Bands  DirectionalStatsSelfBands
-//   u8       LevelStats8Bands        LevelStats10Bands        LevelStatsSelfBands
+// within +-3640. With a noise variance of NaN every line is flat.
+// Also: DirectionalStats8Bands, LevelStats8Bands and so on for each pair of types.
 template <typename Value, typename Guide>
 void DirectionalStatsBands(ConstPlane<Value> values, ConstPlane<Guide> guide, float noiseVariance,
                            const FourLines& lines);

@@ -25,8 +25,9 @@ template <typename Value, typename Guide>
 inline constexpr auto& LevelDenoise8 = denoiseAlongLines<u8, u8>;
 inline constexpr auto& LevelDenoise10 = denoiseAlongLines<u8, u16>;
 
-// The body of the detail stage (DetailDenoiseMain8, DetailDenoiseMain10): signed detail, and
-// WeightedBlendBands. The guide is a picture of 8 or 10 bits, or the detail itself.
+// The body of the detail stage: signed detail, and WeightedBlendBands. The guide is a picture of 8
+// or 10 bits, or the detail itself.
+// Also: DetailDenoiseMain8, DetailDenoiseMain10.
 inline constexpr auto DetailDenoise8 =
     []<typename Guide>(MemoryManager* memory, ConstPlane<i16> detail, Plane<Guide> guide,
                        Plane<i16> dst, const LineDenoiseParams& params) {

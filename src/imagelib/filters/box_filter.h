@@ -1,8 +1,7 @@
 // Filters over a window of (2 * xRadius + 1) x (2 * yRadius + 1) samples, with the plane's edge
 // repeated outward. A yRadius below 1 means xRadius. `dst` has the size of `src` and may be `src`.
 // A window that is not smaller than the plane in both directions is logged, and nothing is written.
-// The two passes (boxFilterColumnPass, then boxSumRowsToU8 or boxSumRowsToS32) run as one, row by
-// row: WindowSums in kernels/window_sums.h gives them without a plane to hold the means.
+// To use windows' sums without a plane to hold them, see WindowSums in kernels/window_sums.h.
 #pragma once
 
 #include "base/memory/memory_manager.h"
@@ -12,6 +11,7 @@
 namespace lowlux::wicken {
 
 // The window's mean, rounded to the nearest. The sum of a window must fit an i32.
+// Also: boxFilterColumnPass, boxSumRowsToU8, boxSumRowsToS32.
 void boxFilterU8(MemoryManager* memory, ConstPlane<u8> src, Plane<u8> dst, int xRadius,
                  int yRadius = 0);
 void boxFilterS32(MemoryManager* memory, ConstPlane<i32> src, Plane<i32> dst, int xRadius,
@@ -33,7 +33,8 @@ struct ThresholdFill {
 inline constexpr ThresholdFill kGrownMask{255, 0};
 inline constexpr ThresholdFill kGrownMaskInverted{0, 255};
 
-// Tells for each window whether it holds a sample other than 0. Also boxFilterThresholdB.
+// Tells for each window whether it holds a sample other than 0.
+// Also: boxFilterThresholdB.
 void boxFilterThreshold(MemoryManager* memory, ConstPlane<u8> src, Plane<u8> dst,
                         ThresholdFill fill, int xRadius, int yRadius = 0);
 

@@ -15,7 +15,6 @@ struct Component {
 };
 
 // Components are numbered from 1 as the scan meets them: from the top, each row from the right.
-// componentsLabel does a set's componentsInit, and destruction is its componentsRelease.
 struct ComponentSet {
   std::vector<Component> records;  // records[n - 1] describes component n
   OwnedPlane<i16> labels;          // each sample's component number; 0 for none

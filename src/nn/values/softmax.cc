@@ -26,7 +26,7 @@ Line<T> lineFrom(Tensor<T> tensor, Axis axis, int c, int y, int x) {
   return {first, 1, tensor.width};
 }
 
-// Calls visit(srcLine, dstLine, y, x) with the place where each line starts.
+// Calls visit(src, dst, y, x) with each pair of lines, and the place where they start.
 template <typename T, typename Visit>
 void forEachLine(ConstTensor<T> src, Axis axis, Tensor<T> dst, Visit visit) {
   assert(src.shape() == dst.shape());

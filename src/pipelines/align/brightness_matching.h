@@ -5,8 +5,8 @@
 namespace lowlux {
 
 // Aligns the full-size frames in place, carries the reference's clean highlights into the frame
-// below it, and reduces every frame to work size: warpFrameJob, blendReferenceRows and
-// rebuildFrameImagesJob, one frame after the other.
+// below it, and reduces every frame to work size, one frame after the other.
+// Also: warpFrameJob, blendReferenceRows, rebuildFrameImagesJob.
 void matchBrightness(Capture& capture);
 
 inline constexpr int kAllFrames = -1;

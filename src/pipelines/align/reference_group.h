@@ -8,7 +8,8 @@ namespace lowlux {
 
 // Has the denoising engine merge the brightest frames of a burst into the reference, and cleans the
 // frame below it. The engine's codes pass through: a group of one frame gives kInvalidArgument.
-// Uses up the portrait. Pipeline A's form, setupReferenceGroup, is findPortrait and this.
+// Uses up the portrait.
+// Also: setupReferenceGroup.
 [[nodiscard]] Result mergeReferenceGroup(Capture& capture);
 
 // What the engine is told for the group, and for the frame below it.

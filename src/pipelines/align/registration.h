@@ -4,10 +4,11 @@
 
 namespace lowlux {
 
-// Samples each frame down (prepareFrameJob) and finds its motion and brightness against the
-// anchor. A frame that cannot be tracked, or has moved by more than 3/8 of the picture, keeps the
-// identity as its motion. The anchor and still frames keep the identity in both.
+// Samples each frame down and finds its motion and brightness against the anchor. A frame that
+// cannot be tracked, or has moved by more than 3/8 of the picture, keeps the identity as its
+// motion. The anchor and still frames keep the identity in both.
 // Pipeline A's personScore, found on the reference, is aligned as the reference will be.
+// Also: prepareFrameJob.
 void registerFrames(Capture& capture);
 
 // A work-size plane of `frame` at the anchor's brightness.

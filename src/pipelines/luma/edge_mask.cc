@@ -18,8 +18,9 @@ constexpr int kSmallHolesPerPicture = 16;  // a hole is small below this fractio
 constexpr int kDarkLevel = 32;
 constexpr int kPersonMargin = 12;
 
-// Growing the edges, and then what they left free, closes the gaps between them. The first filter
-// writes its result inverted, which spares a pass of invertMaskParallel.
+// Growing the edges, and then what they left free, closes the gaps between them. Each filter
+// writes its result inverted.
+// Also: invertMaskParallel.
 void markDenseEdges(MemoryManager* memory, ConstPlane<u8> luma, Plane<u8> mask) {
   wicken::detectEdges(memory, luma, mask, 0, kEdgeThreshold, kEdgeThreshold);
   wicken::boxFilterThreshold(memory, mask, mask, wicken::kGrownMaskInverted, kClosingRadius);

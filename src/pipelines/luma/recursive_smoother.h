@@ -10,9 +10,9 @@
 
 namespace lowlux {
 
-// `likeness(sample, previousOutput)` gives 0 .. 1 and is called from two threads at once; times
-// `strength`, 0 .. 1, it is the feedback. Planes are not empty and are smoothed in place. It keeps
-// no buffers: construction is its recursiveSmootherInit, and there is no recursiveSmootherRelease.
+// `likeness(sample, before)` gives 0 .. 1 and is called from two threads at once; times `strength`,
+// 0 .. 1, it is the feedback. Planes are not empty and are smoothed in place.
+// Also: recursiveSmootherInit.
 template <typename Likeness>
 class RecursiveSmoother {
  public:

@@ -4,8 +4,8 @@
 
 namespace lowlux {
 
-// Gives each region in which the frames disagree to a single frame: buildGhostMasks, but for its
-// last step, which is buildFrameMasks.
+// Gives each region in which the frames disagree to a single frame.
+// Also: buildGhostMasks.
 void markGhostRegions(Capture& capture);
 
 }  // namespace lowlux

@@ -5,8 +5,8 @@
 
 namespace lowlux {
 
-// All of the refiner's context, so there is no initMaskRefineCtx or uninitMaskRefineCtx. Within
-// these ranges no picture can overflow its 32-bit arithmetic.
+// Within these ranges no picture can overflow the refiner's 32-bit arithmetic.
+// Also: initMaskRefineCtx.
 struct RefinerSettings {
   int gain = 0;        // 0..51: a fifth of the highest weight
   int threshold = 0;   // 0..255: the level that the contrast pushes away from

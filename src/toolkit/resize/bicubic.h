@@ -9,7 +9,7 @@ namespace lowlux::toolkit {
 // least 5, and the scratch has 32 bytes for each destination column.
 ImgStatus ImgResizePlaneBicubic(Scratch scratch, ConstPlane<u8> src, Plane<u8> dst);
 
-// The same without the checks and the copy. Its ImgBicubicWeightTable is ResizeCubicWeights.
+// The same without the checks and the copy.
 void ImgResizeBicubicKernel(Scratch scratch, ConstPlane<u8> src, Plane<u8> dst);
 
 }  // namespace lowlux::toolkit

@@ -61,8 +61,8 @@ TEST_P(GhostMasks, AMovingThingComesFromOneFrame) {
   EXPECT_EQ(wall.masksAt(120, 45), (std::vector{128, 128, 128, 128}));
 }
 
-TEST_P(GhostMasks, TheMergedFrameIsTheReferenceOnlyIfClearlyCheaper) {
-  // The darker frames are too dark to have ghosts, so with the merged frame as the reference there
+TEST_P(GhostMasks, TheMergedFrameIsTheBaselineOnlyIfClearlyCheaper) {
+  // The darker frames are too dark to have ghosts, so with the merged frame as the baseline there
   // is no region at all. With the other there is one, which costs where all frames are dark.
   const struct {
     const char* what;

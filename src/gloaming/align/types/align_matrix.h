@@ -26,7 +26,8 @@ struct AlignMatrix {
 };
 
 using GrayMatrix = AlignMatrix<const u8>;
-// A copy views the same pixels, so assignment is AlignMatrixArrayAssignViews.
+// A copy views the same pixels.
+// Also: AlignMatrixArrayAssignViews.
 using AlignMatrixArray = CowArray<GrayMatrix>;
 
 struct Margins {

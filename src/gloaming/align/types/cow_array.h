@@ -68,8 +68,8 @@ class CowArray {
   void Release() { *this = CowArray(); }
   void Clear() { size_ = 0; }
 
-  // Afterwards the array has room for `count` elements, and shares it with no other. By element
-  // type: CowArrayReserveMatrix, CowArrayReservePointMatch, CowArrayReservePoint.
+  // Afterwards the array has room for `count` elements, and shares it with no other.
+  // Also: CowArrayReserveMatrix, CowArrayReservePointMatch, CowArrayReservePoint.
   void Reserve(int count) {
     if (!isShared() && capacity() >= count) return;
     const int slots = std::max(size_, count);
@@ -95,8 +95,8 @@ class CowArray {
   }
   void AppendRange(std::span<const T> items) { InsertRange(size_, items); }
 
-  // Inserts elements of another array before `position`, and returns that. For points this is
-  // PointArrayInsert.
+  // Inserts elements of another array before `position`, and returns that.
+  // Also: PointArrayInsert.
   int InsertRange(int position, std::span<const T> items) {
     assert(0 <= position && position <= size_);
     if (items.empty()) return position;

@@ -9,13 +9,14 @@ namespace lowlux::gloaming {
 
 // From lines of nine pixels: how much structure `guide` has around each pixel, 0 to 128, and
 // `level` smoothed along the guide's calm lines. The outer four rows and columns are not written,
-// and the next four are no good. Both passes take planes, and so are DetailFilterPassAPlanes and
-// DetailFilterPassBPlanes too.
+// and the next four are no good.
+// Also: DetailFilterPassAPlanes.
 void DetailFilterPassA(MemoryManager* memory, ConstPlane<u8> level, ConstPlane<u8> guide,
                        Plane<u8> structure, Plane<u8> smoothed, float strength);
 
 // Keeps `src` where there is structure and takes `smoothed` where there is none. `dst` may be
 // `src`.
+// Also: DetailFilterPassBPlanes.
 void DetailFilterPassB(ConstPlane<u8> src, Plane<u8> dst, ConstPlane<u8> structure,
                        ConstPlane<u8> smoothed);
 

@@ -69,19 +69,20 @@ class RangeKernels {
       : table_(strength), src_(src), dst_(dst) {}
 
   // Rows y to y + 3 in pairs of blocks from column 0, and the columns left over one by one. Reads
-  // kDistance samples beyond every edge of the source. The pairs are StarBlock3x3, StarBlock5x5 and
-  // StarBlock7x7, and a single sample is RangePixel3x3.
+  // kDistance samples beyond every edge of the source.
+  // Also: StarBlock3x3, StarBlock5x5, StarBlock7x7, RangePixel3x3.
   template <int kDistance>
   void starRows(int y, BlockMask mask) const;
 
   // Rows y to y + 3 in pairs of blocks from column 1, and the others one by one with the neighbours
   // that the plane has. Reads kDistance rows above and below, and kDistance - 1 columns to the
-  // left. Distance 1 is BlockRangeFilterRowGroup8, and distance 2 RangeRowBlock5x5.
+  // left.
+  // Also: BlockRangeFilterRowGroup8, RangeRowBlock5x5.
   template <int kDistance>
   void insetRows(int y, BlockMask mask) const;
 
-  // One row sample by sample, with the neighbours that the plane has in `neighbourRows`: two rows
-  // make it RangeEdgeRow3x3, and three RangeInnerRow3x3.
+  // One row sample by sample, with the neighbours that the plane has in `neighbourRows`.
+  // Also: RangeEdgeRow3x3, RangeInnerRow3x3.
   void singleRow(int y, Range neighbourRows) const;
   // All rows from y down in that way.
   void closingRows(int y) const;

@@ -6,15 +6,15 @@
 
 namespace lowlux::gloaming {
 
-// The mean of a square of 2 x radius + 1, into another plane of the same size. The three are
-// GuidedFilterBoxMeanU8, GuidedFilterBoxMeanU16 and GuidedFilterBoxMeanF32.
+// The mean of a square of 2 x radius + 1, into another plane of the same size.
+// Also: GuidedFilterBoxMeanU8, GuidedFilterBoxMeanU16, GuidedFilterBoxMeanF32.
 void GuidedFilterBoxMean(MemoryManager* memory, ConstPlane<u8> src, Plane<float> dst, int radius);
 void GuidedFilterBoxMean(MemoryManager* memory, ConstPlane<u16> src, Plane<float> dst, int radius);
 void GuidedFilterBoxMean(MemoryManager* memory, ConstPlane<float> src, Plane<float> dst,
                          int radius);
 
-// Bilinear, between planes whose outer edges coincide; bytes with weights in 128ths. Each call
-// makes its own table of positions (GuidedFilterDownsampleTable, GuidedFilterUpsampleTable).
+// Bilinear, between planes whose outer edges coincide; bytes with weights in 128ths.
+// Also: GuidedFilterDownsampleTable, GuidedFilterUpsampleTable.
 void GuidedFilterDownsample(MemoryManager* memory, ConstPlane<u8> src, Plane<u8> dst);
 void GuidedFilterUpsample(MemoryManager* memory, ConstPlane<float> src, Plane<float> dst);
 

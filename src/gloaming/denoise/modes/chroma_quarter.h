@@ -28,7 +28,8 @@ struct ChromaQuarterTuning {
 // The steps of ChromaDenoiseQuarter. They work on luma and chroma pairs with a quarter of the
 // image's pixels each way.
 void QuarterDownscale(const ImageRecord& src, Plane<u8> luma, Plane<u8> pairs);
-// ChromaFilterPassH, across, and then ChromaFilterPassV, down. `dst` may be `pairs`.
+// Across, and then down. `dst` may be `pairs`.
+// Also: ChromaFilterPassH, ChromaFilterPassV.
 void ChromaQuarterFilter(MemoryManager* memory, ConstPlane<u8> luma, ConstPlane<u8> pairs,
                          Plane<u8> dst, ChromaQuarterTuning tuning);
 inline constexpr auto& ChromaUpsample2xParallel = UpscaleBackParallel;

@@ -14,7 +14,7 @@ struct LevelBoost {
   int limit;  // the most that is added, in levels
 };
 
-// What cleans the detail before it is added: PyramidLevelsRangePath or PyramidLevelsWeightPath.
+// What cleans the detail before it is added.
 enum class DetailPath {
   kRange = 0,   // RangeWeightedLevelFilter, at half the strength for each coarser level
   kWeight = 1,  // DetailFilterPassA and B
@@ -24,12 +24,13 @@ enum class DetailPath {
 // it to `image`, the full size's first. An unknown path does nothing. kInvalidArgument for an empty
 // plane or other than 1 to 4 levels; a plane too small for all gets fewer. When memory runs out,
 // `image` is as it was.
+// Also: PyramidLevelsRangePath, PyramidLevelsWeightPath.
 [[nodiscard]] Result PyramidDetailBoost(MemoryManager* memory, Plane<u8> image,
                                         std::span<const LevelBoost> levels, int rangeStrength,
                                         DetailPath path);
 
-// A plane less its 5 x 5 binomial mean, into another plane; a difference of one level is none. The
-// threaded pipeline knows it as Blur14641Parallel.
+// A plane less its 5 x 5 binomial mean, into another plane; differences of one level become 0.
+// Also: Blur14641Parallel.
 void DetailLayer14641Parallel(ConstPlane<u8> src, Plane<u8> detail);
 
 // `out` may be `base`.

@@ -15,9 +15,7 @@
 
 namespace lowlux::gloaming {
 
-// What filters the reduced levels, and what the full size. The first mode is
-// PyramidDenoiseSelfGuided or PyramidDenoiseGuided; the others are PyramidDenoiseGuidedRange,
-// PyramidDenoiseGuidedDirectional, PyramidDenoiseDirectional and PyramidDenoiseRangeKernel.
+// What filters the reduced levels, and what the full size.
 enum class PyramidMode : u32 {
   kLineBlend = 0,          // DetailFilterPassA and B; the half size's findings, enlarged
   kGuidedRange = 1,        // the same; RangeWeightedLevelFilter5x5 at ten times the strength
@@ -29,14 +27,16 @@ enum class PyramidMode : u32 {
 // The first three modes take their line weights from a pyramid of `guide`; kLineBlend, when that
 // is `src` itself, from the corrected levels. With `level1Variant` 4 they blend the half size by
 // the quarter size's findings. `work` is a plane of its own; an unknown mode leaves it alone.
+// Also: PyramidDenoiseSelfGuided, PyramidDenoiseGuided, PyramidDenoiseGuidedRange,
+// PyramidDenoiseGuidedDirectional, PyramidDenoiseDirectional, PyramidDenoiseRangeKernel.
 [[nodiscard]] Result PyramidDenoise(MemoryManager* memory, ConstPlane<u8> src, ConstPlane<u8> guide,
                                     Plane<u8> work, std::span<const float> strengths,
                                     int level1Variant, PyramidMode mode);
 
 // With RangeWeightedLevelFilter at every level, whose stars reach `window` pixels, which is 1 to 3.
 // `weight` has a byte for every 4 x 4 pixels (see blockFactor); none, {}, is the same as 64
-// everywhere and cheaper (PyramidDenoiseWeightedPlain against PyramidDenoiseWeightedMap). `dst` may
-// be `src`.
+// everywhere and cheaper. `dst` may be `src`.
+// Also: PyramidDenoiseWeightedPlain, PyramidDenoiseWeightedMap.
 [[nodiscard]] Result PyramidDenoiseWeighted(MemoryManager* memory, ConstPlane<u8> src,
                                             Plane<u8> dst, ConstPlane<u8> weight, int window,
                                             std::span<const float> strengths);

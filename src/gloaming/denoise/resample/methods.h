@@ -10,16 +10,16 @@
 
 namespace lowlux::gloaming {
 
-// An unknown method does nothing.
+// What halves bytes, and what doubles them. An unknown method does nothing.
 enum class ResampleMethod {
-  kBox = 0,       // Downsample2xBox, Upsample2xBilinear8
-  kBinomial = 1,  // Downsample2xParallel, Upsample2xParallel
-  kGauss = 2,     // Downsample2xGauss, Upsample2xGauss8
-  kFilter = 3,    // Filter3x3Down, Upsample2xZeroFill8
+  kBox = 0,       // Downsample2xBox8, Upsample2xBilinear8
+  kBinomial = 1,  // Downsample2xParallel8, Upsample2xParallel
+  kGauss = 2,     // Downsample2xGauss8, Upsample2xGauss8
+  kFilter = 3,    // Filter3x3Down8, Upsample2xZeroFill8
 };
 
 Result MultiScaleDownPass(ConstPlane<u8> src, Plane<u8> dst, ResampleMethod method);
-// The threaded pipeline knows it as MultiScaleLevelDriver.
+// Also: MultiScaleLevelDriver.
 Result MultiScaleDownPass10(ConstPlane<u16> src, Plane<u16> dst, ResampleMethod method);
 void MultiScaleUpPass(MemoryManager* memory, ConstPlane<u8> coarse, Plane<u8> fine,
                       ResampleMethod method);
