@@ -19,9 +19,9 @@ void runRowBands(std::span<const int> cuts, FunctionRef<void(int, Range)> band) 
   });
 }
 
-// One task for each helper, not for each part, so that any number of parts fits the queue. When the
-// caller's own share ends there is no work left, so a helper that has not begun by then is not
-// waited for. On a busy machine that is most of the wait, and it lets a worker use its own pool.
+// Each helper is one task that runs many parts, so any number of parts fits the queue. When work()
+// returns on this thread, no part is left to begin, and helpers that are still queued are dropped.
+// Waiting for them would take long on a busy machine, and for ever on the pool's only worker.
 void LentPool::runBeside(int helpers, FunctionRef<void()> work) const {
   const auto run = [](void* function) noexcept {
     (*static_cast<FunctionRef<void()>*>(function))();
@@ -29,7 +29,7 @@ void LentPool::runBeside(int helpers, FunctionRef<void()> work) const {
   std::array<TaskId, kMaxProcessors> tasks;
   helpers = pool_ ? std::min(helpers, ThreadPool_GetThreadNum(*pool_)) : 0;
   int count = 0;
-  // Of nested calls, more could end before they are withdrawn than the pool remembers.
+  // Without this limit, nested calls could leave more ended tasks than the pool remembers.
   for (; count < helpers && posted_ < kMaxQueuedTasks; ++count, ++posted_) {
     tasks[count] = ThreadPool_AddTask(pool_, run, &work);
   }

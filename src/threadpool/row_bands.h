@@ -17,8 +17,8 @@ void runRowBands(int height, int count, FunctionRef<void(int, Range)> band, int 
 // The same for the bands cuts[0] .. cuts[1], cuts[1] .. cuts[2] and so on.
 void runRowBands(std::span<const int> cuts, FunctionRef<void(int, Range)> band);
 
-// While it lives, all work in parts that this thread starts gets its other threads from `pool`,
-// which may be busy or the one that the caller works for; from a null pool, none.
+// While it lives, work in parts that this thread starts runs on it and on the workers of `pool`, if
+// any. They may be busy, and this thread may be one of them.
 class LentPool final : LentThreads {
  public:
   explicit LentPool(ThreadPool* pool) : pool_(pool) {}

@@ -15,11 +15,11 @@
 namespace lowlux {
 namespace {
 
-// Waking a thread takes longer than many a step of a capture, so one that waits looks out for this
-// long before it sleeps.
+// Waking a thread takes longer than many a step of a capture, so one that waits spins for this long
+// before it sleeps.
 constexpr std::chrono::microseconds kLookout{50};
 
-// Returns early when `count`, which changes under the lock, has changed.
+// Spins for kLookout, or until `count` changes, which it does under the lock.
 void lookOut(std::unique_lock<std::mutex>& lock, const std::atomic<int>& count) {
   const int before = count;
   lock.unlock();
