@@ -22,9 +22,9 @@ namespace lowlux {
 Rect warpImage(const ImageRecord& src, const ImageRecord& dst, const MotionModel& model,
                std::optional<Rect> area = std::nullopt);
 
-// The same for a whole NV12 or NV21 frame of even size, without a copy of it to start from. `spare`
-// is an image like it whose pixels count for nothing: the moved frame is made there, and the two
-// records change places. Pixels without a source stay as they were.
+// The same for a whole NV12 or NV21 frame of even size, without a copy of it to start from. The
+// moved frame is made in `spare`, an image like it whose pixels nobody needs, and the two records
+// change places. Pixels without a source stay as they were.
 Rect warpFrame(ImageRecord& frame, ImageRecord& spare, const MotionModel& model);
 
 // Copies the samples that lie outside `rect` between planes of one size; all when it is empty.

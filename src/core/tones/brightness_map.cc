@@ -65,7 +65,7 @@ BrightnessLut buildHistogramMatchLut(const LumaHistogram& frame, const LumaHisto
   Counts targetUpTo;
   std::ranges::copy(target, targetUpTo.begin());
   scaleToTotal(targetUpTo, pixels);
-  scaleToTotal(targetUpTo, pixels);  // takes up the rounding of the first
+  scaleToTotal(targetUpTo, pixels);  // once more, for what rounding left
   std::partial_sum(targetUpTo.begin(), targetUpTo.end(), targetUpTo.begin());
 
   BrightnessLut lut{};
@@ -98,7 +98,7 @@ JointMapping buildJointMapping(ConstPlane<u8> from, ConstPlane<u8> to) {
   JointMapping mapping{.table = {}, .offset = -sources.begin};
   int target = targets.size() - 1;
   for (int a = kLevels - 1; a >= 0; --a) {
-    // Beyond the range of `from` its end is met again, and makes the same choice.
+    // Levels above the range of `from` all get the choice of its highest.
     target = choices[std::min(a, sources.size() - 1)][target];
     mapping.table[a] = static_cast<u8>(targets.begin + target);
   }

@@ -79,8 +79,9 @@ class Cell {
   OwnedPlane<i32> responses_;
 };
 
-// Enters a peak into the list, as far as it deserves. Returns the corner that now stands for its
-// neighbourhood, or null when the list is full of stronger ones.
+// Adds a peak to the list, or puts it in the place of a weaker corner: the one near it, or in a
+// full list the weakest. Returns the corner that now stands for its neighbourhood, or null when the
+// list is full of stronger ones.
 const Corner* offer(std::vector<Corner>& corners, const Corner& peak, int radius, int maxPoints) {
   auto rival = std::ranges::find_if(corners, [&](const Corner& other) {
     const i64 dx = other.x - peak.x;

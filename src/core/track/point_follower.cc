@@ -137,7 +137,8 @@ class Window {
   double yy_;
 };
 
-// A point that moved a window's radius on one level is believed only if it came back near home.
+// A point that moves by a window's radius on one level is lost, unless that brings it back near its
+// place in the anchor.
 bool ranAway(Displacement start, Displacement end, int fractionBits) {
   const auto isFar = [=](int x, int y) {
     return std::abs(x >> fractionBits) >= kRadius || std::abs(y >> fractionBits) >= kRadius;
