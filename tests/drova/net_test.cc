@@ -399,7 +399,7 @@ TEST_F(DamagedModel, StaysWithinItsMemoryWithAnyWordChanged) {
     word = intact;
   }
   for (std::size_t place = 0; place < blob_.size(); place += sizeof(u32)) {
-    // Counts, and floats that are huge, infinite or no number.
+    // Counts, and floats that are huge, infinite or NaN.
     for (const u32 value : {0u, 3u, 0x7F000000u, 0xFF800000u, 0xFFFFFFFFu}) {
       std::vector<u8> blob = blob_;
       MMemCpy(&blob[place], &value, sizeof value);

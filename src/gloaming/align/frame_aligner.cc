@@ -35,7 +35,7 @@ void forEachMovedFrame(const AlignJob& job, FunctionRef<void(int)> task) {
   PartQueue frames(job.frameCount, kFramesAtATime, align);
   runParts(std::min(job.frameCount - 1, kFramesAtATime),
            [&](int) { frames.drain(usableThreads()); });
-  frames.drain(usableThreads());  // what slow threads have left, if they took all the parts
+  frames.drain(usableThreads());  // slow threads may have left frames to this one
   frames.rethrowFailure();
 }
 

@@ -16,7 +16,7 @@ int maskedCountIn(ConstPlane<u8> mask, const Rect& rect) {
   return count;
 }
 
-// Moves an edge towards `limit` until the line it lies on fails.
+// Moves an edge towards `limit`, as far as holds(line) is true.
 template <typename Holds>
 int pushedOut(int edge, int limit, int direction, Holds holds) {
   for (; (limit - edge) * direction > 0; edge += direction) {

@@ -17,7 +17,7 @@ Model atWorkScale(Model model, int workScale) {
 }
 
 void mapRun(const Model m, int row, Range columns, FlowMap flow) {
-  // What is no number ends at the far edge.
+  // NaN goes to the far edge.
   const auto inside = [](float at, float length) {
     at = at < 0 ? 0 : at;
     return at < length ? at : length - 1;
@@ -62,7 +62,7 @@ void fillGrid(int workScale, int gridStep, const PositionGrid& grid, FlowUnder f
 void smoothAtBoundary(MemoryManager* memory, ConstPlane<u8> mask, int insideValue, int step,
                       Plane<float> nodes) {
   if (nodes.width < 5 || nodes.height < 5) return;
-  // Nodes whose neighbours may lie beyond the mask go by the nearest one further in.
+  // For a node whose neighbours may lie beyond the mask, the nearest node further in decides.
   const auto isOnBoundary = [&](int c, int r) {
     const int x = std::clamp(c, 1, nodes.width - 4) * step;
     const int y = std::clamp(r, 1, nodes.height - 4) * step;

@@ -14,10 +14,10 @@ using ConstFlowMap = Plane<const Point<float>>;
 // Working pixels a side that one sample of the grid masks stands for.
 inline constexpr int kGridMaskCell = 4;
 
-// The scene mask for the dense flow: sampled down, and that widened by one cell.
+// The scene mask, sampled down for the dense flow.
 struct GridMasks {
   OwnedPlane<u8> near;
-  OwnedPlane<u8> wide;
+  OwnedPlane<u8> wide;  // widened by one cell
 };
 
 GridMasks BuildGridMasks(MemoryManager* memory, ConstPlane<u8> sceneMask, Size workSize);
@@ -40,8 +40,8 @@ void FillGridsFromFlowMaps(ConstFlowMap flow, int workScale, int gridStep,
 void FillGridsFromDenseFlow(ConstFlowMap dense, ConstFlowMap model, const GridMasks& masks,
                             int workScale, int gridStep, const PositionGrid& grid);
 
-// Nodes on the edge of the face, or of the masked region, take the mean of their four neighbours,
-// and half a pixel more. Grids below 5 x 5 nodes stay.
+// Nodes on the edge of the face, or of the masked region, take the mean of their four neighbours
+// plus half a pixel. Grids below 5 x 5 nodes stay.
 void SmoothGridAtFaceBoundary(MemoryManager* memory, ConstPlane<u8> sceneMask, int gridStep,
                               const PositionGrid& grid);
 void SmoothGridAtMaskBoundary(MemoryManager* memory, ConstPlane<u8> sceneMask, int gridStep,

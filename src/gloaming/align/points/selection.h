@@ -16,8 +16,8 @@ void RetainBest(Keypoints& keypoints, int count, bool keepOrder = false);
 // Keeps those at least `border` pixels from every edge.
 void FilterByBorder(Keypoints& keypoints, Size image, int border);
 
-// Of corners that lie in one square window around either, the stronger stays, or the earlier. They
-// must be in reading order.
+// When a corner lies in the square window around another, only the stronger of them stays; of
+// equals the earlier. They must be in reading order.
 void SuppressNonMaxima(Keypoints& keypoints, int window);
 
 // Replaces the responses. Pixels up to block / 2 + 1 from a keypoint are read, also beyond the

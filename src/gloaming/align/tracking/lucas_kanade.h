@@ -11,8 +11,8 @@ namespace lowlux::gloaming::align {
 struct LkSettings {
   Size window{21, 21};
   int maxLevel = 3;
-  int maxCount = 30;            // steps on one level ...
-  double epsilon = 0.01;        // ... unless one is no longer than this, in pixels
+  int maxCount = 30;            // steps on one level, at most
+  double epsilon = 0.01;        // pixels; a step no longer than this is the last
   float minEigenvalue = 1e-4f;  // a window with less texture cannot be followed
   bool refinesAtFullSize = true;
   bool reportsEigenvalues = false;

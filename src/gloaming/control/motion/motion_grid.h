@@ -15,8 +15,8 @@ constexpr Size gridSizeFor(Size frame, int step = kGridStep) {
   return {frame.width / step + 2, frame.height / step + 2};
 }
 
-// Rounds a position in pixels to Q8. What is no number, or lies far beyond any frame, is held at
-// 16384 pixels from the origin.
+// Rounds a position in pixels to Q8. NaN and positions far beyond any frame are held at 16384
+// pixels from the origin.
 constexpr i32 toQ8(float position) {
   constexpr float kFar = 16384;
   position = position < kFar ? std::max(position, -kFar) : kFar;
