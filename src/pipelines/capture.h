@@ -107,8 +107,8 @@ struct Capture {
 
   // buildMotionMask, for a burst
   OwnedPlane<u8> motionBuffer;  // 255 around what moved
-  // An image like the frames', for one that moves: the two change places. It has the witness's
-  // pixels; without a witness, matchBrightness takes some from the pool.
+  // A frame is warped into this image, and then the two change places. Its pixels are the
+  // witness's, or without a witness some that matchBrightness takes from the pool.
   Image spare;
 
   // computeNeuralMask in B, protectFaces in A, given a face

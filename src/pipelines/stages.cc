@@ -25,21 +25,22 @@
 namespace lowlux {
 namespace {
 
-// For a stage that can fail for want of memory only.
+// For a stage that fails only when memory runs out, which it throws.
 template <void (*kStage)(Capture&)>
 Result plain(Capture& capture) {
   kStage(capture);
   return kOk;
 }
 
-// For stages that leave each other's planes alone, and what they read as it is: one that runs out
-// of memory beside the others starts again without them.
+// The stages run at the same time, so none may write what another uses. Nor may one change what it
+// reads itself: if memory runs out, it starts again on its own.
 template <void (*... kStages)(Capture&)>
 void sideBySide(Capture& capture) {
   runTogether([&] { kStages(capture); }...);
 }
 
-// Whether there is room for the face's pool must not depend on what runs beside it.
+// The face's pool is taken first: whether there is room for it must not depend on how far the
+// search for ghosts has got.
 void protectFacesAndFindGhosts(Capture& capture) {
   const std::unique_ptr<MemoryPool> pool = takeFacePool(capture);
   runTogether([&] { protectFaces(capture, pool.get()); }, [&] { markGhostRegions(capture); });

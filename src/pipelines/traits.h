@@ -1,5 +1,6 @@
-// The two pipelines are one road. These are the forks and the numbers in which they differ.
-// Distances are in work-size pixels unless they say otherwise.
+// The two pipelines are one road: A serves init mode 1, and B modes 0 and 2. These are the forks
+// and the numbers in which they differ. Distances are in work-size pixels unless they say
+// otherwise.
 #pragma once
 
 #include <array>
@@ -109,7 +110,7 @@ struct PipelineTraits {
   } composition;
 };
 
-// Init mode 1: finds faces by itself and registers to the frame below the reference.
+// Finds faces by itself and registers to the frame below the reference.
 inline constexpr PipelineTraits kPipelineA{
     .road = {.findsFaces = true,
              .alignsGroupInBatch = true,
@@ -162,7 +163,7 @@ inline constexpr PipelineTraits kPipelineA{
     .composition = {.chromaRadius = 4, .detailGains = {32, 34, 36, 36}, .refinerGain = 30},
 };
 
-// The other init modes: takes the caller's faces and registers to the reference.
+// Takes the caller's faces and registers to the reference.
 inline constexpr PipelineTraits kPipelineB{
     .road = {.findsFaces = false,
              .alignsGroupInBatch = false,

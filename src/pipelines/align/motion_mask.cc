@@ -17,7 +17,7 @@ constexpr int kDifferenceRadius = 2;
 constexpr int kCoreDepth = 5;
 constexpr int kCoreWidening = 12;
 
-// Tables that lead to a darker frame's brightness are of no use here.
+// Pipeline A's brightness tables match a darker frame, so they are not applied here.
 OwnedPlane<u8> comparableLuma(const Capture& capture, const Frame& frame) {
   MemoryManager* memory = capture.memory;
   const PipelineTraits::Motion& rules = capture.traits.motion;

@@ -5,7 +5,7 @@
 
 namespace lowlux {
 
-// How a pixel's R, G and B follow its luma upward. Downward they are always offset.
+// How R, G and B change when a pixel gets brighter. When it gets darker they are always offset.
 enum class Brightening {
   kOffset,  // all by the same amount, which leaves the chroma as it is until a channel clips
   kScale,   // all by the same factor, as more light would; fades in over the first 20 levels

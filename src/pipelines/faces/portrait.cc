@@ -31,8 +31,8 @@ Result findPortrait(Capture& capture) {
     return kOk;
   }
   OwnedPlane<u8> mask(memory, capture.size);
-  // The built-in network fails on a checked frame only for want of memory. Its layers have codes of
-  // their own for that, and one is kUnsupported, which would tell the camera of a copied frame.
+  // On a checked frame the built-in network fails only when memory runs out. The code that it then
+  // returns depends on the layer; one is kUnsupported, by which a camera knows a copied frame.
   if (drova::ComputeNnMask(memory, frame, mask, face->lfaceOrient) != kOk) return kOutOfMemory;
   keepPortrait(capture, {atFullSize(face->rcFace), face->lfaceOrient, std::move(mask)});
   return kOk;

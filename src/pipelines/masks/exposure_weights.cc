@@ -25,8 +25,8 @@ constexpr u8 exposureCost(u8 level, u8 target, u8 clippingCost) {
   return absoluteDifference(level, target) + (level >= kClippedFrom ? clippingCost : u8{0});
 }
 
-// A coloured light keeps its colour only where its luma is low: best at 91, and worse at once
-// above.
+// A coloured light keeps its colour only where its luma is low: 91 is best, and 92 already much
+// worse.
 constexpr u8 colouredLightCost(u8 luma) { return luma < 92 ? 92 - luma : luma - 82; }
 
 bool favoursPerson(const Capture& capture) {

@@ -49,8 +49,8 @@ OwnedPlane<u8> usableArea(const Capture& capture, int index) {
   return mask;
 }
 
-// 0..255: what only the reference shows of the person. Full protection is a weight of 128. When no
-// face was found for it after the merge, the score from before stands in, and half of it is enough.
+// 0..255: how much of a pixel must come from the reference because the person is there. When no
+// face was found after the merge, the score from before it is used. Both count fully from 128 on.
 OwnedPlane<u8> personOfReference(const Capture& capture) {
   const auto doubled = [](u8 value) { return std::min(2 * value, 255); };
   return capture.hasPerson() ? mappedPlane<u8>(capture.memory, doubled, capture.personProtection)

@@ -13,7 +13,7 @@ namespace {
 
 using View = GhostScene::View;
 
-// The two darkest frames are mostly noise, so they need more evidence and their colour is none.
+// The two darkest frames are mostly noise, so they need more evidence, and their colour is ignored.
 constexpr int kDarkFrames = 2;
 constexpr u8 kNoiseLevel = 16;
 constexpr u8 kGhostScoreAbove = 30;

@@ -11,7 +11,7 @@
 namespace lowlux {
 namespace {
 
-// By how much the merged frame must be the cheaper baseline to be preferred to the one below it.
+// As the baseline, the merged frame must be cheaper than the frame below it by more than this.
 constexpr int kCostMargin = 10;
 
 bool isOverexposed(ConstPlane<u8> luma) {

@@ -41,7 +41,8 @@ int sumOver(const Region& region, ConstPlane<u8> plane) {
   return sum;
 }
 
-// For each pixel the best-exposed frame without a ghost, the brighter of equals, and its fill cost.
+// For each pixel the best-exposed frame that has no ghost there, and its fill cost. Of equals the
+// brighter is chosen.
 struct PixelChoice {
   OwnedPlane<u8> frame, fillCost;
 };
@@ -73,7 +74,7 @@ struct Filling {
   int frame, cost;
 };
 
-// The brighter of equals.
+// The frame that fills the whole region at the lowest cost; of equals the brighter.
 Filling cheapestFrame(const GhostScene& scene, const Region& region) {
   Filling best{0, sumOver(region, scene.frames[0].fillCost)};
   for (int k = 1; k < scene.frameCount(); ++k) {

@@ -10,7 +10,8 @@ namespace {
 // The outermost pixels come from filters that ran off the frame.
 constexpr int kMargin = 8;
 
-// A burst gets the columns lost to rounding back on the right, as far as the picture is painted.
+// A burst's rectangle gets as many columns more on the right as rounding took, where the picture
+// has them.
 Rect validRect(const Capture& capture) {
   const auto [width, height] = capture.size;
   const int lostColumns = capture.output.i32Width - width;

@@ -58,7 +58,7 @@ std::vector<int> nearestPositions(int count, int sourceCount) {
   return positions;
 }
 
-// The window has to be smaller than the maps, which only an extremely slim picture notices.
+// The window has to be smaller than the maps, which matters only for an extremely narrow picture.
 int fitRadius(Size maps) {
   const int widestThatFits = std::min(maps.width, maps.height) / 2 - 1;
   return std::min(std::max(maps.height / 12, kSmallestFitRadius), widestThatFits);

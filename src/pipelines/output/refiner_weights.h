@@ -22,7 +22,7 @@ OwnedPlane<u8> buildWeightMask(MemoryManager* memory, const RefineMaps& maps,
                                ConstPlane<u8> edgeMask, const RefinerSettings& settings);
 
 // weight = (slope * luma + offset) / 1024 around each sample, so that weights follow the edges of
-// the full-size luma. Both planes repeat their last column once more.
+// the full-size luma. Both planes have one more column, a copy of the last.
 struct WeightLines {
   OwnedPlane<i32> slope;
   OwnedPlane<i32> offset;

@@ -67,8 +67,9 @@ double solveGamma(const Histogram& histogram, float wanted, int knee) {
   return gamma;
 }
 
-// The samples above the knee make up for the whole picture's distance from its target. When they
-// are a moon in a black sky, a sixteenth of a level missing there would burn them into a blot.
+// Only the samples above the knee change, so they make up for the whole picture's distance from its
+// target. When they are few, such as a moon in a black sky, the smallest distance would burn them
+// out.
 double lowestGamma(const Histogram& histogram, Size size, const PipelineTraits::Tones& tones) {
   const i64 above = std::reduce(histogram.begin() + tones.gammaKnee + 1, histogram.end());
   return above < size.area() / kSparsePart ? kLowestSparseGamma : tones.lowestGamma;

@@ -21,7 +21,7 @@ OwnedPlane<i16> twelveBitLuminance(MemoryManager* memory, ConstPlane<i32> fused)
 }
 
 // The line that takes `black` to 0 and `white` to `range`, cut off at both. The sample has 16 bits,
-// the others 12. Doubles truncate this quotient as integers do, and divide in vectors.
+// the others 12. In doubles the quotient is the same as in integers, and vectorises.
 int stretched(i32 sample, int black, int white, int range) {
   const double span = 16 * (static_cast<double>(white) - black);
   const double height = span == 0 ? 0 : range;
