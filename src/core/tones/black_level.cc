@@ -52,13 +52,16 @@ float stretchedSum(const std::vector<u32>& histogram, int base, int black, int w
 int luminanceStatistics(ConstPlane<u8> referenceLuma, ConstPlane<i16> luminance, int base, int hint,
                         int maxValue) {
   const DarkPixels dark = collectDarkPixels(referenceLuma, luminance, base);
-  if (dark.count < luminance.size().area() / 5 || dark.lumaSum == 0) {
-    return std::min(hint, kHighestFallback);
+  if (dark.count < luminance.size().area() / 5) return std::min(hint, kHighestFallback);
+
+  int low = base - kReachBelowBase;
+  int high = std::min(maxValue - kGapBelowWhite, hint + kReachAboveHint);
+  // Every level from the brightest dark pixel on would do, and the lowest spares the rest.
+  if (dark.lumaSum == 0) {
+    return std::min(base + static_cast<int>(std::ssize(dark.histogram)) - 1, high);
   }
 
   const float wanted = dark.lumaSum / 255;
-  int low = base - kReachBelowBase;
-  int high = std::min(maxValue - kGapBelowWhite, hint + kReachAboveHint);
   while (high - low > 1) {
     const int middle = (low + high) / 2;
     if (stretchedSum(dark.histogram, base, middle, maxValue) < wanted) {

@@ -15,7 +15,8 @@ TEST(BlackLevel, GivesTheDarkPixelsTheirReferenceBrightness) {
       {20, 1, 4000, 100, 2000, 3094},  // and by white
       {20, 1, 6000, 6000, 0, 3000},    // nowhere to search
       {3, 20, 600, 100, -7, -7},       // too little is dark
-      {20, 0, 600, 100, 7, 7},         // there is no brightness to meet
+      {20, 0, 600, 100, 7, 600},       // black, and stays black
+      {20, 0, 3000, 100, 7, 2007},     // but within the same limits
       {0, 20, 600, 100, 500, 300},    {20, 20, 99, 100, 5, 5},  // below the base
   };
   for (const auto& c : cases) {
