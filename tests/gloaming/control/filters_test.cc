@@ -142,5 +142,16 @@ TEST(PrefilterFrames, RemovesSpecksWithTheChosenMedian) {
   }
 }
 
+TEST(PrefilterFrames, LeavesChromaThatIsTooSmallToBeHalved) {
+  GloamingParams params;
+  params.prefilterSizeY = 1, params.prefilterSizeUV = 3, params.prefilterDownscaleUV = 1;
+  for (const Size size : {Size{2, 32}, {32, 2}}) {
+    const auto draw = [size] { return noisyImage(size, kNv21, 99); };
+    const Image frame = draw();
+    EXPECT_EQ(PrefilterFrames(nullptr, {&frame.record, 1}, params, {}), kOk);
+    EXPECT_TRUE(sameImages(frame.record, draw().record));
+  }
+}
+
 }  // namespace
 }  // namespace lowlux::gloaming

@@ -75,6 +75,7 @@ void filterChroma(MemoryManager* memory, GloamingFrameList frames, const Gloamin
       continue;
     }
     const Size quarter = quarterOf(sizeOf(frame));
+    if (quarter.area() == 0) continue;
     OwnedPlane<T> halved(memory, {2 * quarter.width, quarter.height});
     Filters<T>::halvePairs(pairs, halved);
     median(memory, halved, halved, 2);
