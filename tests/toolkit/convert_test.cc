@@ -38,7 +38,8 @@ const std::map<std::string, const Converter*> kConverters = {
 
 // Without a chroma row for an odd last row of 4:2:0.
 const std::set<std::string> kRefuseOddHeights = {"Nv12ToYuyv",  "Nv21ToYuyv",  "YuyvToNv12",
-                                                 "Yuv24ToNv21", "Nv21ToYuv24", "YuyvToI420"};
+                                                 "Yuv24ToNv21", "Nv21ToYuv24", "YuyvToI420",
+                                                 "I422hToI420", "I422hToNv21", "I422hToNv12"};
 
 // The byte of R, G, B or Y, U, V of a pixel; null where a packed row of odd width lacks it.
 auto* byteOf(auto& image, int channel, int x, int y) {
@@ -135,7 +136,7 @@ TEST(Converters, AgreeWithThePlainFormAndWithTheEngine) {
       ASSERT_EQ((*converter)(&src.record, &dst.record, alpha), refused ? ImgErrUnsupported : ImgOk);
       ASSERT_EQ(dst.bytes(), expected.bytes());
 
-      const bool known = ImgConvertSlotOf(&src.record, &dst.record) >= 0;
+      const bool known = !refused && ImgConvertSlotOf(&src.record, &dst.record) >= 0;
       ASSERT_EQ(ImgConvertProcess(engine.get(), &src.record, &banded.record, &alpha),
                 known ? ImgOk : ImgErrUnsupported);
       ASSERT_TRUE(!known || banded.bytes() == dst.bytes());

@@ -16,8 +16,8 @@ ImgStatus Converter::check(const ImageRecord* src, const ImageRecord* dst) const
   if (!hasPlanesOf(from, *src) || !hasPlanesOf(to, *dst)) return ImgErrNull;
   const Size size = sizeOf(*dst);
   const bool fits = covers(size, walk.smallest) && covers(sizeOf(*src), size);
-  const bool hasRest = size.width % walk.step.width != 0 || size.height % walk.step.height != 0;
-  return fits && !(hasRest && walk.refusesRest) ? ImgOk : ImgErrUnsupported;
+  const bool isRefused = walk.refusesOddHeights && size.height % 2 != 0;
+  return fits && !isRefused ? ImgOk : ImgErrUnsupported;
 }
 
 void Converter::convertRows(const ImageRecord& src, const ImageRecord& dst, Range rows,

@@ -11,8 +11,8 @@ inline constexpr u8 kOpaque = 255;
 // Which images a converter takes, and which of their pixels it converts.
 struct Walk {
   Size smallest;
-  Size step;                 // columns and rows beyond the last whole step are left as they were
-  bool refusesRest = false;  // an image with such columns or rows is refused instead
+  Size step;  // columns and rows beyond the last whole step are left as they were
+  bool refusesOddHeights = false;   // the last row would need a chroma row that is not there
   bool repeatsUpperChroma = false;  // odd rows take the chroma of the row above
 };
 

@@ -16,7 +16,8 @@ inline constexpr Walk kAllFrom2x1 {.smallest{2, 1}, .step{1, 1}};
 inline constexpr Walk kAllFrom2x2 {.smallest{2, 2}, .step{1, 1}};
 inline constexpr Walk kWholePairs {.smallest{2, 2}, .step{2, 1}};
 inline constexpr Walk kWholeBlocks{.smallest{2, 2}, .step{2, 2}};
-inline constexpr Walk kEvenHeights{.smallest{2, 2}, .step{1, 2}, .refusesRest = true};
+inline constexpr Walk kEvenHeights{.smallest{2, 2}, .step{1, 1}, .refusesOddHeights = true};
+inline constexpr Walk kEvenInPairs{.smallest{2, 2}, .step{2, 1}, .refusesOddHeights = true};
 inline constexpr Walk kUpperChroma{.smallest{2, 2}, .step{2, 2}, .repeatsUpperChroma = true};
 
 // YUV to 24-bit RGB. The first two write blue first, whatever their names say.
@@ -81,9 +82,9 @@ inline constexpr Converter ImgNv21ToYuyv          {kNv21,   kYuyv,   nullptr,   
 inline constexpr Converter ImgYuyvToNv12          {kYuyv,   kNv12,   nullptr,           kEvenHeights};
 inline constexpr Converter ImgYuv24ToNv21         {kYuv24,  kNv21,   nullptr,           kEvenHeights};
 inline constexpr Converter ImgNv21ToYuv24         {kNv21,   kYuv24,  nullptr,           kEvenHeights};
-inline constexpr Converter ImgI422hToI420         {kI422H,  kI420,   nullptr,           kWholePairs};
-inline constexpr Converter ImgI422hToNv21         {kI422H,  kNv21,   nullptr,           kWholePairs};
-inline constexpr Converter ImgI422hToNv12         {kI422H,  kNv12,   nullptr,           kWholePairs};
+inline constexpr Converter ImgI422hToI420         {kI422H,  kI420,   nullptr,           kEvenInPairs};
+inline constexpr Converter ImgI422hToNv21         {kI422H,  kNv21,   nullptr,           kEvenInPairs};
+inline constexpr Converter ImgI422hToNv12         {kI422H,  kNv12,   nullptr,           kEvenInPairs};
 inline constexpr Converter ImgI422hToYuyv         {kI422H,  kYuyv,   nullptr,           kWholePairs};
 inline constexpr Converter ImgI422hToNv16         {kI422H,  kNv16,   nullptr,           kWholePairs};
 inline constexpr Converter ImgI422vToI420         {kI422V,  kI420,   nullptr,           kWholeBlocks};
