@@ -76,6 +76,7 @@ TEST(GraphCut, SpreadsFromSeedsToTheEdgeOfTheirColour) {
   auto nothing = maskOf({12, 8}, {});
   EXPECT_EQ(refine(MaskFormat::kPacked422, nothing), FaceMaskErrZeroScale);
   EXPECT_EQ(refine(MaskFormat::kYuv444, nothing), FaceMaskErrBadValue);
+  EXPECT_EQ(refine(MaskFormat::kBgr, {}), FaceMaskErrNull);
 }
 
 }  // namespace

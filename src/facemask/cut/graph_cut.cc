@@ -133,7 +133,7 @@ FaceMaskStatus MaskGraphCutRefine(MemoryManager* memory, const MaskImage& crop,
   constexpr i64 kUnweightedTie = 50;
   constexpr i64 kSampleTieOfTriples = 10;
   constexpr i64 kSampleTieOfPairs = 20;
-  if (!distances.data) return FaceMaskErrNull;
+  if (!crop.planes[0] || !distances.data || !mask.data) return FaceMaskErrNull;
   if (!isPacked(crop.format)) return FaceMaskErrFormat;
   if (crop.format == MaskFormat::kYuv444) return FaceMaskErrBadValue;
   const bool triples = hasTriples(crop.format);
@@ -162,6 +162,7 @@ FaceMaskStatus MaskGraphCutRefine(MemoryManager* memory, const MaskImage& crop,
 FaceMaskStatus MaskGraphCutBand(MemoryManager* memory, const MaskImage& crop, ConstMask trimap,
                                 const MaskColourHistogramPairSet& model, MaskPlaneView mask) {
   constexpr i64 kSpare = 50;
+  if (!crop.planes[0] || !trimap.data || !mask.data) return FaceMaskErrNull;
   if (!isPacked(crop.format)) return FaceMaskErrFormat;
   if (!model.a.table.data() || !model.b.table.data()) return FaceMaskErrNull;
   const i64 pixels = MaskRasterGreyHistogram(trimap)[kUndecided];

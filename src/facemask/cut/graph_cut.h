@@ -1,7 +1,8 @@
 // Face or not, by the cheapest cut: a pixel's colour ties it to the face or to the background, and
-// the less two neighbours differ, the more it costs to part them. All planes have the crop's size.
-// The result is 0 or 255, and is only written on success. FaceMaskErrFormat unless the crop is
-// packed; FaceMaskErrGraphTooLarge from about 81,900 pixels to decide.
+// the less two neighbours differ, the more it costs to part them. All planes have the crop's size;
+// one without data is FaceMaskErrNull. The result is 0 or 255, and is only written on success.
+// FaceMaskErrFormat unless the crop is packed; FaceMaskErrGraphTooLarge from about 81,900 pixels to
+// decide.
 #pragma once
 
 #include "facemask/colour/colour_bins.h"
