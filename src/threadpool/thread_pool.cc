@@ -35,7 +35,7 @@ class ThreadPool {
   ThreadPool() {
     queued_.reserve(kMaxQueuedTasks);
     running_.reserve(kMaxProcessors);
-    unclaimed_.reserve(kMaxUnclaimedTasks);
+    unclaimed_.reserve(kMaxUnclaimedTasks * kMaxProcessors);
   }
 
   // Throws std::system_error.
@@ -58,7 +58,7 @@ class ThreadPool {
     std::unique_lock lock(mutex_);
     if (queued_.size() == kMaxQueuedTasks) return kQueueIsFull;
     const TaskId id = std::exchange(nextId_, (nextId_ + 1) % kIdCount);
-    queued_.push_back({function, argument, id});
+    queued_.push_back({function, argument, id, std::this_thread::get_id()});
     ++posted_;
     lock.unlock();  // or the worker wakes only to wait for it
     taskQueued_.notify_one();
@@ -77,7 +77,7 @@ class ThreadPool {
     std::unique_lock lock(mutex_);
     if (!isOver()) lookOut(lock, ended_);
     taskEnded_.wait(lock, isOver);
-    std::erase(unclaimed_, id);
+    std::erase_if(unclaimed_, [id](const Task& task) { return task.id == id; });
   }
 
   const std::vector<std::thread>& workers() const { return workers_; }
@@ -85,12 +85,13 @@ class ThreadPool {
 
  private:
   static constexpr TaskId kIdCount = 0x7FFFFFFF;
-  static constexpr int kMaxUnclaimedTasks = 32;
+  static constexpr int kMaxUnclaimedTasks = 32;  // of one thread
 
   struct Task {
     ThreadPoolTaskFunc function;
     void* argument;
     TaskId id;
+    std::thread::id poster;
   };
 
   void work() {
@@ -106,15 +107,18 @@ class ThreadPool {
       lock.unlock();
       task.function(task.argument);
       lock.lock();
-      noteEnded(task.id);
+      noteEnded(task);
     }
   }
 
-  void noteEnded(TaskId id) {
-    std::erase(running_, id);
+  // Threads that share the pool may together have many tasks that they are yet to wait for; only
+  // one that leaves too many of its own has forgotten them.
+  void noteEnded(const Task& task) {
+    std::erase(running_, task.id);
     ++ended_;
-    if (unclaimed_.size() < kMaxUnclaimedTasks) {
-      unclaimed_.push_back(id);
+    if (std::ranges::count(unclaimed_, task.poster, &Task::poster) < kMaxUnclaimedTasks &&
+        unclaimed_.size() < unclaimed_.capacity()) {
+      unclaimed_.push_back(task);
     } else {
       printLine("Task lost");
     }
@@ -129,7 +133,7 @@ class ThreadPool {
   std::condition_variable taskEnded_;
   std::vector<Task> queued_;  // oldest first
   std::vector<TaskId> running_;
-  std::vector<TaskId> unclaimed_;  // ended, and not yet waited for
+  std::vector<Task> unclaimed_;  // ended, and not yet waited for
   TaskId nextId_ = 0;
   bool stopping_ = false;
   std::atomic<int> posted_ = 0;  // tasks so far, for lookouts

@@ -43,7 +43,7 @@ bool ThreadPool_IsWorkerThread(const ThreadPool& pool);
                                         void* argument);
 
 // Returns 0 as soon as the task is neither queued nor running, with all it wrote visible; or
-// kNoPool. Wait once for every task: past 32 forgotten ones, each prints "Task lost".
+// kNoPool. Wait once for every task: past 32 that one thread forgot, each prints "Task lost".
 int ThreadPool_WaitTask(ThreadPool* pool, TaskId id);
 
 // The same, but a task that has not begun is dropped.

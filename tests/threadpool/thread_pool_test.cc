@@ -74,6 +74,26 @@ TEST(ThreadPool, RefusesAFullQueueAndNeverWaitsForALostTask) {
   EXPECT_EQ(jam.ran, 33);
 }
 
+TEST(ThreadPool, ThreadsThatShareItMayLeaveManyTasksForLater) {
+  const OwnedThreadPool pool = ThreadPool_Create(1);
+  std::atomic<int> ran = 0;
+  const auto runTwenty = [&] {
+    std::vector<TaskId> ids;
+    while (ids.size() < 20) ids.push_back(ThreadPool_AddTask(pool.get(), increment, &ran));
+    ThreadPool_WaitTask(pool.get(), ids.back());
+    return ids;
+  };
+  const auto waitForAll = [&](const std::vector<TaskId>& ids) {
+    for (const TaskId id : ids) ThreadPool_WaitTask(pool.get(), id);
+  };
+  testing::internal::CaptureStdout();
+  const std::vector<TaskId> ids = runTwenty();
+  std::thread([&] { waitForAll(runTwenty()); }).join();
+  waitForAll(ids);
+  EXPECT_EQ(testing::internal::GetCapturedStdout(), "");
+  EXPECT_EQ(ran, 40);
+}
+
 TEST(ThreadPool, OneOfTwoDestroysWinsAndDropsTheQueue) {
   JammedPool jam;
   ThreadPool* pool = jam.pool.release();
