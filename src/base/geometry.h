@@ -81,7 +81,7 @@ constexpr bool covers(Size size, Size smallest) {
 // The part of a rectangle that lies in a plane of that size; empty, and perhaps inverted, if none.
 constexpr Rect clippedTo(const Rect& rect, Size size) { return rect.intersected(Rect::of(size)); }
 
-// The 2 * radius + 1 pixels a side around one.
+// The square of 2 * radius + 1 pixels a side around `centre`.
 constexpr Rect squareAround(Point<int> centre, int radius) {
   return {centre.x - radius, centre.y - radius, centre.x + radius + 1, centre.y + radius + 1};
 }

@@ -44,8 +44,8 @@ constexpr ImageRecord grayImageOf(Plane<u8> plane) {
   return {kGray8, plane.width, plane.height, {plane.data}, {plane.pitch}};
 }
 
-// The same of a plane that is only read. A record has no read-only form, so it may only go where it
-// stays a source.
+// The same for a plane that is only read. The record itself would allow writing, so pass it only as
+// a source.
 constexpr ImageRecord readOnlyGrayImageOf(ConstPlane<u8> plane) {
   return grayImageOf({const_cast<u8*>(plane.data), plane.width, plane.height, plane.pitch});
 }
@@ -58,7 +58,8 @@ struct Image {
 
 namespace wicken {
 
-// How the operations below, and the shifted copy, lay a format out; nothing for one they refuse.
+// The layout that the operations below and imageCopyShifted use for a format; nothing for one that
+// they refuse.
 // Raw formats get room for 2 bytes a pixel, or 6 when grey, however they are packed.
 std::optional<FormatLayout> imageLayoutOf(PixelFormat format);
 

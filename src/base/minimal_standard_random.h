@@ -7,7 +7,8 @@
 namespace lowlux {
 
 // The generator x <- 48271 x mod (2^31 - 1), seeded with 1. It is written out, with its way of
-// drawing, because standard libraries differ in their distributions and dither must not.
+// drawing, because standard libraries differ in their distributions, and dither must be the same
+// everywhere.
 class MinimalStandardRandom {
  public:
   // 1 .. 2^31 - 2

@@ -9,8 +9,9 @@
 namespace lowlux {
 
 // A plane together with its memory; passed as a Plane, it is a view of itself. Rows are packed.
-// Constructors throw std::bad_alloc. Assigning {} returns the memory. What a constant one lends is
-// only read, except for `data`, which image records take, and for a reference to its base.
+// Constructors throw std::bad_alloc. Assigning {} returns the memory. The samples of a constant one
+// can only be read, except through `data`, which image records take, and through a reference to its
+// base class.
 template <typename T>
 class OwnedPlane : public Plane<T> {
  public:
@@ -30,8 +31,8 @@ class OwnedPlane : public Plane<T> {
     return *this;
   }
 
-  // A temporary owner converts to no Plane by itself. Where the view ends with the statement, as an
-  // argument does, say so with this.
+  // A temporary owner does not convert to a Plane, since the view could outlive it. Call this where
+  // the view ends with the statement, as an argument does.
   Plane<T> view() { return *this; }
   Plane<const T> view() const { return *this; }
 

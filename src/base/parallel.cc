@@ -49,7 +49,7 @@ void runParts(int count, FunctionRef<void(int)> part) {
   PartQueue queue(count, workers, part);
   const auto work = [&] {
     const LentThreads* const own = std::exchange(lentThreads, lender);
-    // Nobody waits for lent threads that are busy, so nested calls may ask for as many again.
+    // Lent threads that are busy are not waited for, so each nested call may ask for all of them.
     queue.drain(lender ? budget : budget / workers);
     lentThreads = own;
   };

@@ -12,12 +12,12 @@ namespace lowlux {
 // again in processor time, for waking them at each small step.
 int usableThreads();
 
-// The cut of work whose last bits depend on it, such as running sums of floats.
+// Into how many parts to cut work whose last bits depend on the cut, such as running sums.
 inline constexpr int kParts = 4;
 
-// How many parts to cut the rows of a plane into when that never shows: more than there are
-// threads, so that nobody waits long for the slowest processor. Starting any on a small plane costs
-// more than it saves.
+// Into how many parts to cut the rows of a plane when the cut never shows: more than there are
+// threads, so that nobody waits long for the slowest processor. A small plane is one part, since
+// waking threads for it costs more than they save.
 constexpr int partsFor(Size size) {
   return size.area() >= 240'000 ? 16 : size.area() >= 100'000 ? 8 : 1;
 }
@@ -27,8 +27,9 @@ constexpr int partsFor(Size size) {
 // part throws cancels the parts not yet begun and reaches the caller. Calls may be nested: they
 // share the threads of the outermost one.
 //
-// A part that runs out of memory is run again from its start, while no other part of the call runs,
-// and only then has failed. So a part must not change what it reads before it has all its memory.
+// A part that runs out of memory is run once more from its start, while no other part of the call
+// runs, and fails only if that throws too. So a part must not change what it reads before it has
+// all its memory.
 void runParts(int count, FunctionRef<void(int)> part);
 
 // Runs pieces of work of different kinds side by side, as runParts does.
@@ -47,8 +48,8 @@ void parallelFor(Range range, int parts, FunctionRef<void(Range)> body);
 
 using wicken::parallelFor;
 
-// Threads that are there already. While one of these lives, calls of runParts from this thread,
-// and those nested in them, use these and start none of their own.
+// Threads that exist already. While such an object lives, calls of runParts from the thread that
+// made it, and those nested in them, use its threads and start none of their own.
 class LentThreads {
  public:
   LentThreads(const LentThreads&) = delete;

@@ -11,10 +11,10 @@
 namespace lowlux {
 namespace {
 
-// How many times as long as the others this thread has lately taken for a part.
+// The time that this thread has lately taken for a part, divided by that of the other threads.
 thread_local double slowness = 1;
 
-// Which of how many stretches is this thread's.
+// The stretch that this thread takes where it can, of `count` in all.
 struct Home {
   int stretch;
   int count;
@@ -59,7 +59,7 @@ void PartQueue::drain(int nestedWorkers) noexcept {
   const int endedByOthers = ended_ - ended;
   const double spentByOthers = spent_ - spent;
   if (ended == 0 || endedByOthers == 0 || !(spentByOthers > 0)) return;
-  constexpr double kMostAtOnce = 8;  // it may have been an accident
+  constexpr double kMostAtOnce = 8;  // one slow part may be an accident
   const double now = spent / ended * endedByOthers / spentByOthers;
   slowness += (std::min(now, kMostAtOnce) - slowness) / 8;
 }
@@ -70,7 +70,7 @@ int PartQueue::claimStretch() {
   for (int i = 1; i < stretchCount_ && isClaimed_[stretch].exchange(true); ++i) {
     stretch = (stretch + 1) % stretchCount_;
   }
-  // With fewer stretches than usual some threads only visit.
+  // A queue with fewer stretches than usual cannot give every thread its own, and changes none.
   if (stretchCount_ >= home.count) home = {stretch, stretchCount_};
   return stretch;
 }
@@ -101,7 +101,7 @@ bool PartQueue::leavesTheRest() const {
   if (others_ == 0 || std::this_thread::get_id() == owner_) return false;
   const double roundsLeft = 1 + double(count_ - begun_) / others_;
   if (slowness <= roundsLeft) return false;
-  slowness += (1 - slowness) / 64;  // so that it is tried again one day
+  slowness += (1 - slowness) / 64;  // so that this thread is tried again one day
   return true;
 }
 

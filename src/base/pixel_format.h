@@ -69,7 +69,8 @@ struct FormatLayout {
 
   constexpr int bytesPerPixel() const { return bitsPerPixel / 8; }
 
-  // The bytes of one plane that belong to an image, or to a corner of it; steps round down.
+  // How many bytes of a plane's row belong to the first `width` pixels, and how many of its rows to
+  // the first `height` rows of the image. Chroma steps round down.
   constexpr i64 rowBytes(int plane, int width) const {
     return (i64{plane == 0 ? width : width / chromaStepX} * bitsPerPixel + 7) >> 3;
   }

@@ -7,9 +7,10 @@
 #include "base/memory/memory_manager.h"
 #include "base/plane.h"
 
-// Before a loop: no iteration touches what another one writes. Unlike `restrict`, this allows an
-// output to be the very same row as an input. Clang forgets the promise for samples that a lambda
-// reads by their index, and then runs such a loop in place without vectors: hand it the values.
+// Stands before a loop and promises that no iteration touches what another one writes. Unlike
+// `restrict`, this allows an output to be the very same row as an input. Clang forgets the promise
+// for samples that a lambda reads by their index, and then runs such a loop in place without
+// vectors: pass the lambda their values.
 #if defined(__clang__)
 #define LOWLUX_INDEPENDENT_ITERATIONS _Pragma("clang loop vectorize(assume_safety)")
 #else

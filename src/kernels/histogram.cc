@@ -18,8 +18,8 @@ ByteHistogram sumOf(std::span<const ByteHistogram> histograms) {
   return total;
 }
 
-// Masks and dark frames are long runs of one value, so neighbours count apart and do not wait for
-// each other.
+// In masks and dark frames one value fills long runs. Neighbours are therefore counted in different
+// tables: additions to the same counter would wait for each other.
 ByteHistogram histogramOfRows(ConstPlane<u8> plane) {
   constexpr int kLanes = 4;
   std::array<ByteHistogram, kLanes> lanes{};

@@ -11,7 +11,7 @@
 
 namespace lowlux {
 
-// How a reduction treats the plane's edge and its four fraction bits.
+// How a reduction treats the plane's edge, and the four fraction bits of its sums.
 struct Reduction {
   Border border = Border::kMirror;
   bool truncates = false;  // otherwise to nearest, halves up

@@ -8,9 +8,8 @@
 namespace lowlux {
 namespace {
 
-// The system gives a page when it is first touched, which takes longer than most of what a capture
-// does with it. Asks for pages of 2 MB, so that there are few; where there are none, it makes no
-// difference.
+// The system gives a page when it is first touched, and that takes longer than most of what a
+// capture does with it. Pages of 2 MB make it rare. A system without them ignores the request.
 void preferLargePages(void* block, std::size_t size) {
   constexpr std::size_t kLargePage = 2 << 20;
   if (!std::align(kLargePage, kLargePage, block, size)) return;

@@ -1,6 +1,7 @@
 // Filters over a window of (2 * xRadius + 1) x (2 * yRadius + 1) samples, with the plane's edge
 // repeated outward. A yRadius below 1 means xRadius. `dst` has the size of `src` and may be `src`.
-// A window that is not smaller than the plane in both directions is logged, and nothing is written.
+// The window must be smaller than the plane in both directions; if not, that is logged, and nothing
+// is written.
 // To use windows' sums without a plane to hold them, see WindowSums in kernels/window_sums.h.
 #pragma once
 

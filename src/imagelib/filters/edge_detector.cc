@@ -26,9 +26,10 @@ int magnitudeOf(int gx, int gy) {
 
 float steepnessOf(int gx, int gy) { return gx != 0 ? std::abs(float(gy) / float(gx)) : kVertical; }
 
-// Clears each magnitude from `lowest` up that is below the one a step along or against the
-// gradient. That step ends between a diagonal and a straight neighbour. `gy` points up, and
-// `magnitude` has one more sample on each side than the other planes.
+// Clears each magnitude of at least `lowest` that is smaller than the one a step along or against
+// the gradient. Such a step ends between a diagonal and a straight neighbour, and finds a value
+// between theirs. `gy` points up, and `magnitude` has one more sample on each side than the other
+// planes.
 void keepRidges(ConstPlane<u8> magnitude, ConstPlane<i16> gx, ConstPlane<i16> gy, Plane<u8> dst,
                 int lowest, Range rows) {
   for (int y = rows.begin; y < rows.end; ++y) {

@@ -12,7 +12,7 @@ constexpr int kDarkLimit = 32;
 constexpr int kBrightLimit = 210;
 constexpr int kGainOne = 1 << 8;
 constexpr int kReciprocalOne = 1 << 14;
-constexpr int kOutputShift = 21;  // one bit less than both of these: a gain of 1 adds twice
+constexpr int kOutputShift = 21;  // one less than 8 + 14: a gain of 1 adds the detail twice
 
 // A sample's new value from its window's sum. Details are differences from the mean, times the
 // window's area. They are shaped in floats, which vectorise where a table or a division would not,

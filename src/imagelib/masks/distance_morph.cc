@@ -47,7 +47,7 @@ class ReachRows {
 
  private:
   static constexpr int kLongestJump = 128;
-  static constexpr int kVectorBytes = 32;  // whole vectors spare the loops their slow ends
+  static constexpr int kVectorBytes = 32;  // whole vectors, so that no loop has a slow remainder
 
   std::size_t pitch() const { return width_ + 2 * kLongestJump; }
   u8* row(int index) { return samples_.data() + index * pitch() + kLongestJump; }

@@ -11,7 +11,7 @@ namespace {
 using ByteOrder = std::array<int, 4>;
 
 constexpr ByteOrder kPairsExchanged{1, 0, 3, 2};
-// Packed 4:2:2 moved by an odd number of pixels, by the parity of the destination's first column.
+// For packed 4:2:2 that moves by an odd number of pixels: to an even column, and to an odd one.
 constexpr ByteOrder kLumaFirstOrders[] = {{0, -1, 2, 1}, {0, 3, 2, 1}};
 constexpr ByteOrder kChromaFirstOrders[] = {{-2, 1, 0, 3}, {2, 1, 0, 3}};
 
