@@ -11,7 +11,7 @@ namespace lowlux::nn {
 
 inline constexpr int kValuesPerBox = 4;
 
-// As its values lie in a tensor.
+// Its four values, in the order in which they lie in a tensor.
 struct Box {
   float left, top, right, bottom;
 

@@ -5,8 +5,8 @@
 
 namespace lowlux::nn {
 
-// A tensor without gaps together with its memory; passed as a Tensor, it is a view of itself. What
-// a constant one lends is only read.
+// A tensor without gaps together with its memory; passed as a Tensor, it is a view of itself. The
+// values of a constant one can only be read.
 template <typename T>
 class OwnedTensor {
  public:

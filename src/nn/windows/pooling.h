@@ -7,7 +7,7 @@
 
 namespace lowlux::nn {
 
-// With this a maximum sees only the part of its window that lies inside. For a sum that is {}.
+// With this a maximum sees only the part of its window that lies inside. For a sum, {} does that.
 template <typename T>
 inline constexpr Outside<T> kNeverLargest{Border::kConstant, std::numeric_limits<T>::lowest()};
 

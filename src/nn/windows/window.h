@@ -5,8 +5,8 @@
 
 namespace lowlux::nn {
 
-// Sizes that follow from the parameters of a layer are worked out in 64 bits. What no plane can
-// have stays at the end of the range, and memory runs out over it.
+// Sizes that follow from the parameters of a layer are worked out in 64 bits. One that is too large
+// for an int becomes the largest int, and then there is no memory for such a plane.
 constexpr Size clampedSize(i64 width, i64 height) {
   return {clampTo<int>(width), clampTo<int>(height)};
 }

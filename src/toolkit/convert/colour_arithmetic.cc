@@ -9,7 +9,7 @@ namespace {
 
 constexpr i16 kGrey = 128;
 
-// Every fixed-point formula here fits 16 bits, and says so to keep its vectors narrow.
+// Every fixed-point formula here fits 16 bits, of which a vector holds twice as many as of 32.
 struct Triple {
   i16 first, second, third;
 };

@@ -19,7 +19,7 @@ ImgStatus ImgConvertDestroy(std::unique_ptr<ImgConvertEngine> engine);
 // The number, 0 to 45, under which the engine knows this pair of formats; or -1.
 int ImgConvertSlotOf(const ImageRecord* src, const ImageRecord* dst);
 
-// The bytes and the result of the slot's converter. Without `alpha` a destination is opaque.
+// Writes and returns the same as the slot's converter. Without `alpha` a destination is opaque.
 ImgStatus ImgConvertProcess(const ImgConvertEngine* engine, const ImageRecord* src,
                             const ImageRecord* dst, const u8* alpha = nullptr);
 

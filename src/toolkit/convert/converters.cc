@@ -31,7 +31,7 @@ ImgStatus ImgYuyvToI420Packed(const u8* src, u8* dst, Size size) {
 
 ImgStatus ImgI420ToNv12Packed(const u8* src, u8* dst, Size size) {
   const ImgStatus status = convertPacked({kI420, kNv12, nullptr, kWholeBlocks}, src, dst, size);
-  // An odd last row or column has no chroma, but its luma.
+  // The converter leaves out an odd last row or column, which has luma but no chroma.
   if (status == ImgOk && (size.width | size.height) % 2 != 0) std::copy_n(src, size.area(), dst);
   return status;
 }

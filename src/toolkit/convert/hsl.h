@@ -16,7 +16,7 @@ void ImgBgrToHsl8Planar(std::span<const u8, 8> blue, std::span<const u8, 8> gree
 // The destination is at least 3 x 3 pixels, and the source holds as many.
 ImgStatus ImgBgr24ToHsl(ConstPlane<u8> src, Plane<u8> dst);
 ImgStatus ImgI420ToHsl(ConstPlane<u8> y, ConstPlane<u8> u, ConstPlane<u8> v, Plane<u8> dst);
-// Named from the highest bits down. Fields are widened with zeros, so white is not grey.
+// Named from the highest bits down. Fields are widened with zeros, so white comes out greenish.
 ImgStatus ImgRgb565ToHsl(ConstPlane<u16> src, Plane<u8> dst);
 ImgStatus ImgBgr565ToHsl(ConstPlane<u16> src, Plane<u8> dst);
 

@@ -68,7 +68,7 @@ ImgStatus ImgNv41ToNv21BottomUp(const ImageRecord* src, const ImageRecord* dst) 
     for (int y = fine.height - 1; y > 0; --y) {
       enlargeRow(coarse.row((y - 1) / 2), coarse.row(y / 2), coarse.width, 1, fine.row(y));
     }
-    // The same as the next row, and in place it would overwrite its own source.
+    // Row 0 equals row 1, and is copied: in place, enlargeRow would overwrite what it reads.
     std::copy_n(fine.row(1), fine.width, fine.row(0));
   });
 }

@@ -12,7 +12,7 @@ ImgStatus ImgNv21ToNv41(const ImageRecord* src, const ImageRecord* dst);
 // Also clears the rest of the chroma plane, row padding included.
 ImgStatus ImgNv21ToNv41Cleared(const ImageRecord* src, const ImageRecord* dst);
 
-// Bilinear. A source sample lands on the top right of its four, or bottom up on the bottom left.
+// Bilinear. The source's pair (x, y) lands on (2x + 1, 2y + 2), or bottom up on (2x, 2y + 1).
 ImgStatus ImgNv41ToNv21(const ImageRecord* src, const ImageRecord* dst);
 ImgStatus ImgNv41ToNv21BottomUp(const ImageRecord* src, const ImageRecord* dst);
 

@@ -35,9 +35,9 @@ void ImgBoxMeanBand(ConstPlane<u8> src, Plane<u8> dst, Range rows, int radius, u
 // ImgErrUnsupported for one above kLargestBoxRadius.
 ImgStatus ImgBoxMeanThreaded(ConstPlane<u8> src, Plane<u8> dst, int radius);
 
-// Replaces Y, U and V of a YUYV image by their rounded means over squares of 2^n pixels, but for
-// a frame of half that width. The three planes receive the channels' integral images, and are at
-// least one entry wider and higher than their channel.
+// Replaces Y, U and V of a YUYV image by their rounded means over squares of 2^n pixels a side,
+// except within half a side of the image's edges. The three planes receive the channels' integral
+// images, and are at least one entry wider and higher than their channel.
 ImgStatus ImgBoxMeanYuyvPow2(Plane<u8> image, Plane<u32> ySums, Plane<u32> uSums, Plane<u32> vSums,
                              int n);
 

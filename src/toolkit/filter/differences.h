@@ -15,7 +15,8 @@ ImgStatus ImgMinAbsDiff3(ConstPlane<u8> a, ConstPlane<u8> b, ConstPlane<u8> c, P
 ImgStatus ImgMinAbsDiff3Rect(ConstPlane<u8> a, ConstPlane<u8> b, ConstPlane<u8> c, Plane<u8> dst,
                              std::optional<Rect> rect);
 
-// Sums modulo 2^32 over the pixels of `a`, of the gradients g0 and g1 and the difference e.
+// Sums of products over the pixels of `a`, modulo 2^32. A field is named after its two factors: the
+// gradients g0 and g1, and the difference e.
 struct GradientSums {
   u32 eg0 = 0;
   u32 eg1 = 0;

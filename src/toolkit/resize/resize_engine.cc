@@ -35,7 +35,7 @@ ImgStatus ImgResizeProcess(const ImgResizeEngine* engine, const ImageRecord* src
   }
   const i64 bandBytes = halfPixelScratchBytes(dst->i32Width);
   Buffer<u8> scratch(nullptr, engine->threads() * bandBytes);
-  std::atomic<ImgStatus> status = ImgOk;  // the bands fail all alike, or none does
+  std::atomic<ImgStatus> status = ImgOk;  // the same from every band
   const LentPool lent(engine->pool());
   runRowBands(dst->i32Height, engine->threads(), [&](int band, Range rows) {
     status =

@@ -104,8 +104,8 @@ void pickSamples(Samples<Byte> src, Samples<u8> dst, Range rows, ColumnOf column
   }
 }
 
-// Along an axis on which two pixels share their chroma: the source's chroma sample that lies under
-// the first pixel of a destination's.
+// For an axis on which two pixels share a chroma sample: from the index of a destination's sample
+// to that of the source's under its first pixel.
 template <typename Axis>
 auto chromaAlong(Axis axis) {
   return [axis](int index) { return axis(2 * index).first / 2; };
