@@ -7,7 +7,7 @@
 
 namespace lowlux::gloaming {
 
-// What one run uses up.
+// What a scene check leaves for the next run, which uses it up.
 struct GloamingSubContext {
   OwnedPlane<u8> sceneMask;  // 0 or 255; empty when the scene check found no region
 };
@@ -20,7 +20,7 @@ struct GloamingContext {
   OwnedThreadPool ownPool;     // unless the caller has one
 
   GloamingSubContext subContext;
-  // From a run to the post-process, at a quarter of the size.
+  // What a run leaves, at a quarter of the size, until the post-process has ended.
   OwnedPlane<u8> guideMask;
   OwnedPlane<u8> combinedMap;
 };

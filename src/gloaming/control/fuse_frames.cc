@@ -35,7 +35,7 @@ struct Selection {
   int refIndex = 0;
 };
 
-// Sets the reference index. The caller's flags, if it set any, keep every frame.
+// Sets the reference index. If the caller has flagged any frame, all are kept.
 Selection chooseFrames(MemoryManager* memory, GloamingFrameList frames, GloamingParams& params) {
   const auto flags = std::span(params.refFlags).first(frames.size());
   const auto flagged = std::ranges::count(flags, true);
@@ -111,9 +111,9 @@ Result alignAndMerge(GloamingContext& context, const Burst& kept, OwnedPlane<u8>
   return FuseAlignedFrames(context, fused.burst(), grids, noiseLevel, params, work);
 }
 
-// The merge reads the other frames all over, but each pixel of the reference only just before it
-// writes that pixel. A refine comes after it, and may find no memory: then the frames must be
-// whole.
+// Whether the merge may write straight to `output`: over the reference, since it reads each pixel
+// of that only just before it writes it, but over no other frame. If a refine follows, not even
+// over the reference: the refine may run out of memory, and the frames must then be whole.
 bool canMergeInto(const ImageRecord& output, const Burst& burst, bool refines) {
   const auto isShared = [&](const ImageRecord& frame, int plane) {
     return frame.ppu8Plane[plane] == output.ppu8Plane[plane];

@@ -8,11 +8,11 @@
 
 namespace lowlux::gloaming {
 
-// The values that stand out among those of the fields below.
+// Names for some values of the fields below.
 inline constexpr int kAlignPerFrame = 0;
 inline constexpr int kAlignBatch = 1;  // without a scene mask, per frame
 inline constexpr int kAlignNone = 2;
-inline constexpr int kAlignNoneWithSceneMask = 3;  // without one, per frame; beyond the setter
+inline constexpr int kAlignNoneWithSceneMask = 3;  // without one, per frame; no setter gives 3
 inline constexpr int kGuideFromSceneMask = 2;
 inline constexpr int kFuseByMerging = 3;
 inline constexpr int kGhostMapsAtHalfSize = 2;
@@ -41,7 +41,7 @@ struct GloamingParams {
 
   int fusionMethod = kFuseByMerging;           // any other gives the reference
   int denoiseLevel = kDefaultDenoiseLevel;     // 0 copies the reference, below 0 measures the noise
-  int ghostMapMode = kGhostMapsAtQuarterSize;  // any other but half size: the same, unprotected
+  int ghostMapMode = kGhostMapsAtQuarterSize;  // unknown modes: the same, without protection
   int protectionStrength = 0;  // in tenths: how far the guide mask keeps other frames out
 
   // The refine of what few frames covered. Strength and radius also choose how the ghost maps

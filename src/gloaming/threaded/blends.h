@@ -1,4 +1,5 @@
-// Between a plane, at full weight, and the means of its lines, at none. `dst` may be `values`.
+// Blend a plane with the means of its lines: at full line weight a sample keeps its value, at 0 it
+// takes the mean. `dst` may be `values`.
 #pragma once
 
 #include "gloaming/threaded/stage.h"

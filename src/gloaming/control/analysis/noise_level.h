@@ -17,8 +17,8 @@ float MeasureNoiseResiduals(MemoryManager* memory, ConstPlane<u8> luma, Plane<u8
 float EstimateNoiseLevel(MemoryManager* memory, ConstPlane<u8> luma, std::span<float> bandLevels,
                          bool wide);
 
-// From a table by the denoise level. Below 0 an 8-bit frame is measured, and at least 15; a 10-bit
-// frame takes the default level.
+// From a table, by the denoise level. When that is below 0, an 8-bit frame is measured, and the
+// result is at least 15; a 10-bit frame takes the default level.
 float noiseLevelFor(MemoryManager* memory, const ImageRecord& reference, int denoiseLevel);
 
 }  // namespace lowlux::gloaming

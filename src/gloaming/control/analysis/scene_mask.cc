@@ -14,7 +14,7 @@ constexpr double kTailShare = 0.01;
 constexpr int kFlatSpread = 9;
 constexpr double kLeastShareOfCell = 0.3;
 
-// How many bins hold no more than `tail` pixels together.
+// How many bins, from the first on, hold no more than `tail` pixels together.
 int binsOfTail(std::ranges::range auto bins, i64 tail) {
   int passed = 0;
   for (const u32 count : bins) {

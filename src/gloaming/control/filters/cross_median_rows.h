@@ -16,7 +16,7 @@ T medianOf(T a, T b, T c, T d, T e) {
                   lesserOf(greaterOf(a, b), greaterOf(c, d)), e);
 }
 
-// It does not matter how the nine are laid out.
+// The order of the nine does not matter.
 template <typename T>
 [[gnu::always_inline]] inline T medianOf(T a, T b, T c, T d, T e, T f, T g, T h, T i) {
   const T rows[3][3] = {{a, b, c}, {d, e, f}, {g, h, i}};

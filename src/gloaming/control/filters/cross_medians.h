@@ -21,7 +21,8 @@ void CrossMedian5Parallel10(MemoryManager* memory, Plane<u16> src, Plane<u16> ds
 void CrossMedian7Parallel8(MemoryManager* memory, Plane<u8> src, Plane<u8> dst);
 
 // Nine points: the centre, and those two and three away. Three edges are mirrored; rows missing at
-// the bottom are mirrored about the centre. Unlike the others it gives kOutOfMemory for no `dst`.
+// the bottom are mirrored about the centre. Unlike the others it gives kOutOfMemory for an empty
+// `dst`.
 Result SparseCrossMedian7Parallel8(MemoryManager* memory, Plane<u8> src, Plane<u8> dst);
 
 }  // namespace lowlux::gloaming

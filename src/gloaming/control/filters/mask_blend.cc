@@ -8,7 +8,8 @@
 namespace lowlux::gloaming {
 namespace {
 
-// From samples to the mask's: their ratio, rounded down and then up to a power of two.
+// By how many bits to shift a sample's index for the mask's. The ratio of the two counts is rounded
+// down to a whole number, and then up to a power of two.
 int shiftBetween(int samples, int maskSamples) {
   return std::bit_width(static_cast<unsigned>(std::max(samples / maskSamples, 1) - 1));
 }

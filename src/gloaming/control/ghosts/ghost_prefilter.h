@@ -17,7 +17,7 @@ struct GhostPrefilter {
   SmoothingSizes chroma;
 };
 
-// Indices rise from 1 to 6 in strength; any other is none.
+// Indices rise from 1 to 6 in strength; any other smooths nothing.
 GhostPrefilter ghostPrefilterFor(int lumaIndex, int chromaIndex);
 
 inline constexpr Range kLumaPlane{0, 1};

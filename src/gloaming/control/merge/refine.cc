@@ -17,7 +17,8 @@ namespace {
 constexpr int kRegionMargin = 32;  // in pixels
 constexpr int kFadeRadius = 4;     // in samples of the map
 
-// The neutral weight where the map, opened, is set; elsewhere 0, and the map is cleared too.
+// Clears specks from the map. Returns the denoiser's weights: neutral on and around what is left,
+// and 0 elsewhere.
 OwnedPlane<u8> openMap(MemoryManager* memory, Plane<u8> map) {
   OwnedPlane<u8> weights = mappedPlane<u8>(
       memory, [](u8 value) { return value ? 255 : 0; }, map);
@@ -43,7 +44,7 @@ Result denoiseLuma(MemoryManager* memory, const ImageRecord& src, const ImageRec
   return PyramidDenoiseWeighted(memory, lumaOf(src), lumaOf(dst), weights, 1, strengths);
 }
 
-// One that fails has written nothing, and the merged chroma is good enough for a picture.
+// A failure has written nothing, and the merged chroma is good enough for a picture.
 void tryToDenoiseChroma(MemoryManager* memory, const ImageRecord& src, const ImageRecord& dst,
                         ConstPlane<u8> weights, float sigma) {
   std::ignore = reportingOutOfMemory([&] {

@@ -154,7 +154,8 @@ class WarpedCell {
     return {positionInCell(x_, x, y, kSide), positionInCell(y_, x, y, kSide)};
   }
 
-  // Then so does every quadrant, however the cell is turned or folded.
+  // Whether the corners lie so far inside the frame that every quadrant is in it, however the cell
+  // is turned or folded.
   bool liesWellInside(Size frame) const {
     constexpr int kBefore = 11, kAfter = 10, kLast = kSide - 1;
     const auto isInside = [frame](Point<i32> p) {

@@ -45,7 +45,8 @@ Plane<T> quadrantOf(Plane<T> block, int index) {
 }  // namespace
 
 void FillPositionBlock(CellCorners corners, int side, Plane<i32> field) {
-  // Copies, like the corners: compilers read again after every store what that could have changed.
+  // Copies, like the corners: a compiler would reread the originals after every store, which could
+  // have changed them.
   const auto [width, height] = field.size();
   for (int y = 0; y < height; ++y) {
     i32* row = field.row(y);

@@ -12,8 +12,8 @@ struct Coverage {
   Rect validRect;           // the part of the reference that they all show
 };
 
-// By the grids, when an aligner has filled them. Otherwise by the models, and a frame that has
-// moved by an eighth of its side less 32 pixels is left out too.
+// By the grids, when an aligner has filled them. Otherwise by the models, and then a frame that has
+// moved by (side / 8 - 32) pixels or more is left out too.
 Coverage coverageOf(const Alignment& alignment, int refIndex, Size size);
 
 }  // namespace lowlux::gloaming

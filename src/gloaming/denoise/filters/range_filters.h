@@ -53,8 +53,8 @@ void RangeWeightedLevelFilter(RangeFilterWork& work, const PaddedLevel& src, Pla
 void RangeWeightedLevelFilter5x5(RangeFilterWork& work, ConstPlane<u8> src, Plane<u8> dst,
                                  ConstPlane<u8> mask, float strength);
 
-// The same without a mask. Blocks start at row 2, and one row earlier below the first of
-// `bandCount` bands, which is at most, and from 0 down, 16.
+// The same without a mask. Blocks start at the rows 4k + 2 in the first of `bandCount` bands, and
+// at 4k + 1 below it. A count below 1 or above 16 stands for 16.
 void RangeWeightedLevelFilter5x5Plain(RangeFilterWork& work, ConstPlane<u8> src, Plane<u8> dst,
                                       int bandCount, float strength);
 

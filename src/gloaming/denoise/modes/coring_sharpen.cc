@@ -11,8 +11,8 @@
 namespace lowlux::gloaming {
 namespace {
 
-// The gain for each difference, in 128ths. It rises to `gain` like one less a Gaussian, and where
-// gain x difference would reach `threshold`, it keeps that product at `ceiling`.
+// The gain for each difference, in 128ths: `gain` x (1 - a Gaussian), so that small differences get
+// little. Where gain x difference would reach `threshold`, that product is held at `ceiling`.
 template <typename T>
 class GainTable {
  public:

@@ -41,7 +41,7 @@ void cleanByRange(MemoryManager* memory, std::span<PaddedLevel> details, int str
   }
 }
 
-// Lines are looked for at one level, the quarter size of three levels and otherwise the half size.
+// Lines are looked for at one level: the quarter size when there are three, else the half size.
 // What is found there cleans the half and the full size.
 void cleanByLines(MemoryManager* memory, const LowPassPyramid<u8>& pyramid,
                   std::span<PaddedLevel> details, int strength) {

@@ -24,9 +24,10 @@ enum class PyramidMode : u32 {
   kRangeKernel = 4,        // RangeKernelFilter throughout, without the guide
 };
 
-// The first three modes take their line weights from a pyramid of `guide`; kLineBlend, when that
-// is `src` itself, from the corrected levels. With `level1Variant` 4 they blend the half size by
-// the quarter size's findings. `work` is a plane of its own; an unknown mode leaves it alone.
+// The first three modes take their line weights from a pyramid of `guide`. Only kLineBlend, when
+// `guide` is `src`, takes them from the corrected levels. With `level1Variant` 4 the three blend
+// the half size by the quarter size's findings. `work` is a plane of its own; an unknown mode
+// leaves it alone.
 // Also: PyramidDenoiseSelfGuided, PyramidDenoiseGuided, PyramidDenoiseGuidedRange,
 // PyramidDenoiseGuidedDirectional, PyramidDenoiseDirectional, PyramidDenoiseRangeKernel.
 [[nodiscard]] Result PyramidDenoise(MemoryManager* memory, ConstPlane<u8> src, ConstPlane<u8> guide,
