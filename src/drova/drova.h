@@ -75,8 +75,8 @@ inline void dvNetRelease(PST_DROVANETCL& net) { net.reset(); }
 
 // Runs the layers and copies the outputs. The net stays usable after a failure.
 [[nodiscard]] Result dvNetForward(const PST_DROVANETINFERINF& pass, PST_DROVANET& net);
-// Its last step. Each buffer must be as large as its map along every axis, or take a vector as one
-// value for each plane, or planes of one value as a row.
+// The last step of dvNetForward. Each buffer must be as large as its map along every axis. But a
+// vector may also go to planes of one value each, and planes of one value to a row.
 [[nodiscard]] Result dvGetTheNetOutImgData(std::span<const PST_DROVAIMGINFO> outputs,
                                            const PST_DROVANET& net);
 

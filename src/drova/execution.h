@@ -1,6 +1,6 @@
 // How a layer is run. Every kernel exists once and takes one of these, which says whether it acts
-// as its _neon or as its _c form. The two agree to rounding. Only the first splits its work, and
-// the second explains fewer of its refusals.
+// as its _neon or as its _c form. The two agree to rounding. Only the _neon form splits its work,
+// and the _c form logs fewer of its refusals.
 #pragma once
 
 #include "base/function_ref.h"

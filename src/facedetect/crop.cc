@@ -92,8 +92,8 @@ template <typename Reader>
 void storeColours(const Reader& reader, const Grid& grid, const CropTarget& target) {
   constexpr int kRowsPerPart = 32;
   const Range rows = grid.down.window();
-  // Under an unknown rotation the last sample stays, so their order counts. The networks' colour
-  // crops are not turned.
+  // The networks' colour crops are not turned, so only such crops run in parts. Under an unknown
+  // rotation the order counts: every sample overwrites the one before it.
   const int parts = target.rotation == CropRotation::kNone ? ceilDiv(rows.size(), kRowsPerPart) : 1;
   parallelFor(rows, parts, [&](Range part) {
     grid.forEach(part, [&](int column, int row, int x, int y) {

@@ -16,7 +16,7 @@ struct FaceDetectorContext {
 };
 
 // Appends the region's candidates to the context's faces, best first, while there is room. A region
-// without area has none, and neither has any under an unknown PadMode.
+// without area has no candidates, and with an unknown PadMode no region has any.
 [[nodiscard]] Result FaceDetectRegion(FaceDetectorContext& context, const ImageRecord& image,
                                       const FaceBox& region);
 

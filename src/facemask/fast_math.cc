@@ -44,7 +44,8 @@ int indexOfCosine(int value) {
 
 }  // namespace
 
-// A half lies on a step of the tables, where the last bit of the system's function would decide.
+// At 30 degrees the exact value is a whole number. Whether it truncates to that or to the one below
+// would depend on the last bit of the system's function, so it is given.
 int MaskSinTable(int quarterDegrees) {
   if (quarterDegrees == kRightAngle / 3) return kUnit / 2 - 1;
   return truncateTo<int>(kUnit * std::sin(quarterDegrees * std::numbers::pi / (2 * kRightAngle)));

@@ -34,7 +34,7 @@
 //   7. a case for it         in the tables of tests/vynet/ops/
 //
 // Layers with a row in layer_classes.cc and none in kernel_factory.cc lack only a name for their
-// type, and what follows 3.
+// type, and steps 4 to 7.
 //
 // Names: an Op is a layer and its OpEnv the kernel object; FL works on floats, Qua, Quant and U8 on
 // bytes. Neon names the backend, whose kernels are plain C++.

@@ -49,7 +49,7 @@ ImageRecord viewOf(ImageRecord image, const Rect& rect) {
   return withSize(image, rect.size());
 }
 
-// A view with a side of one pixel, that side doubled: only so does a resize find its chroma.
+// A copy whose sides are at least 2 pixels: with a side of 1, a resize would find no chroma.
 Image thickened(MemoryManager* memory, const ImageRecord& view) {
   const Size size{std::max(view.i32Width, 2), std::max(view.i32Height, 2)};
   Image copy = *wicken::imageCreate(memory, size, view.u32Format);

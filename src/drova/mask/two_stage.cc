@@ -9,7 +9,8 @@ namespace {
 
 constexpr u8 kSure = 255;
 constexpr u8 kUncertain = 127;
-// Probabilities of the background below which a pixel is sure, and may be the subject at all.
+// A pixel is surely the subject where the background's probability is below the first of these, and
+// possibly where it is below the second.
 constexpr double kSureBelow = 0.14;
 constexpr double kPossibleBelow = 0.85;
 constexpr u8 kLeastOfSubject = 31;  // in the resized trimap

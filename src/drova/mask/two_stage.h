@@ -13,8 +13,8 @@ Result NnModelForwardTwoStage(NnModelContext& context, ConstPlane<u8> picture, P
 // Crops to the head of the largest face, and keeps the first net's answer elsewhere.
 Result NnModelForwardFace(NnModelContext& context, ConstPlane<u8> picture, Plane<float> output);
 
-// Its two answers. `fine` has the size of the second stage and shows `box`, which includes its
-// right and bottom. Without a face in the picture both are all 0.
+// The answers of both nets. `fine` has the size of the second stage and shows `box`, which includes
+// its right and bottom. Without a face in the picture both are all 0.
 Result NnModelForwardFaceRefine(NnModelContext& context, ConstPlane<u8> picture, Plane<u8> coarse,
                                 Plane<u8> fine, Rect& box);
 

@@ -7,7 +7,7 @@ namespace lowlux::facemask {
 
 // Writes 255 on the face and its neck, graded values on the forehead and 0 elsewhere; after a
 // failure the mask is undefined. The crop is packed 4:2:2 or BGR, and the mask has its size. For a
-// face that is being tracked only its colours vouch for it, and the forehead is not graded.
+// face that is being tracked, its oval gives no samples of colour, and the forehead is not graded.
 FaceMaskStatus FaceMaskBuildForFace(MemoryManager* memory, const MaskImage& crop,
                                     const FaceMaskFaceInfo& face, MaskPlaneView mask,
                                     bool tracking);

@@ -36,7 +36,8 @@ void MaskRasterDiscFill(MemoryManager* memory, MaskPlaneView mask, int radius, i
 void MaskRasterGrowDecay(MemoryManager* memory, MaskPlaneView mask, int radius, int iterations,
                          int level);
 
-// Dims the rim, `offset` wide, of ever brighter cores: by 0.6, 0.8, then 0.9, for steps 2 and up.
+// Each of the steps 2 to `steps` dims the rim, `offset` wide, of the pixels above a level. Levels
+// are 0.4, 0.6, 0.8 and then 0.9 of 255, and the rim keeps 0.6, 0.8 and then 0.9 of its value.
 void MaskRasterEdgeFade(MemoryManager* memory, MaskPlaneView mask, int offset, int steps);
 
 // Clears `out`, of the plane's size, and draws a cross of `mark` on each pixel of `value` that has

@@ -59,9 +59,9 @@ constexpr MaskRoiRect MaskRoiIntersect(const MaskRoiRect& a, const MaskRoiRect& 
 // `out` becomes `a`, less `mask` inside a's region, but not below 0.
 void MaskRoiPlaneSubtract(const MaskRoiPlane& a, ConstMask mask, MaskRoiPlane& out);
 
-// `out` starts as whichever input it already is, else as `b`. It takes the maximum inside the other
-// one's region, and the union of both; or the minimum inside the intersection, and that. A plane
-// with an empty region counts as all 0.
+// `out` starts as whichever input it already is, else as `b`. MaxMerge gives it the maximum inside
+// the other input's region, and the union of the regions as its own; MinMerge the minimum inside
+// their intersection, and that as its region. A plane with an empty region counts as all 0.
 void MaskRoiPlaneMaxMerge(const MaskRoiPlane& a, const MaskRoiPlane& b, MaskRoiPlane& out);
 void MaskRoiPlaneMinMerge(const MaskRoiPlane& a, const MaskRoiPlane& b, MaskRoiPlane& out);
 

@@ -144,7 +144,7 @@ Result runFrom(VynNet* net, u32 firstList, u32 firstOp, VynProgress& progress,
   return kOk;
 }
 
-// Whether that was a change. Parameters may lie at odd addresses.
+// Returns whether the value has changed. Parameters may lie at odd addresses.
 template <typename T>
 bool replace(void* stored, const void* value) {
   T old, fresh;

@@ -18,7 +18,7 @@ Result mf_Vyn_NetInferShapes(VynNet* net);
 // is larger in any dimension than the one that the model was planned for.
 Result mf_Vyn_NetPrepare(VynNet* net);
 
-// How far a run has come. It starts as zeros, and is left as it was at the last pause.
+// How far a run has come. Zeros start a new run; to go on after a pause, leave the record as it is.
 struct VynProgress {
   enum State : u32 { kNotStarted, kRunning, kFinished };
 

@@ -49,7 +49,7 @@ using PST_DROVACONVTASK = FilterTask;
 
 Result dvConvSelectKernel(const PST_DROVACONVTASK& task, const PST_DROVACONVPARAM& param,
                           Execution how);
-// One way serves every window, under the names of all.
+// One function serves every window. These are its other names.
 inline constexpr auto& dvConvDirect_neon = dvConvSelectKernel;
 inline constexpr auto& dvConvTasks_neon = dvConvSelectKernel;
 inline constexpr auto& dvConvGeneral_neon = dvConvSelectKernel;

@@ -51,7 +51,7 @@ Result checkArguments(const PST_DROVAIMG& in, const PST_DROVAPOOLPARAM& param,
                     0, 0, 0, 0, 1);
 }
 
-// Framework BB keeps all windows inside the map, or has one for every stride of it.
+// In framework BB the output has a value for each window inside the map, or for each stride of it.
 bool fitsFrameworkBB(Size in, const nn::Window& window, Size out) {
   const auto steps = [&](int columns, int rows) {
     return Size{ceilDiv(std::max(columns, 0), window.stride.width),

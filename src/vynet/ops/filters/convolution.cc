@@ -34,8 +34,8 @@ Result checkLayer(const FilterCall<Filters>& call, const FilterParams& params, c
   return kOk;
 }
 
-// A large kernel that covers the input is a dot product, which adds in another order. Only the
-// plain 9 x 9 counts as a convolution there too, unless it is depthwise.
+// A kernel from 8 x 8 on that covers the input is a dot product, which adds in another order. The
+// plain 9 x 9 is the one exception: it stays a convolution, unless it is depthwise.
 bool isDotProduct(const VynConvArgs& call, const FilterParams& params) {
   constexpr Size kSmallest = {8, 8};
   const nn::Window window = params.window();

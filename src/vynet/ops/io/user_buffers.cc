@@ -110,7 +110,7 @@ constexpr ImageLayout kImageLayouts[] = {
 
 bool isChannels(Layout layout) { return layout == VYN_LAYOUT_NCHW || layout == VYN_LAYOUT_NHWC; }
 
-// What is left when the layout has been checked.
+// The copy itself, once the layout has been checked.
 template <typename User, typename T, typename Move>
 Result transfer(const UserBuffer& buffer, const VynTensor& tensor, Move move) {
   if (tensor.dims.n == 0 || shapeOf(tensor).count() == 0) return kOk;

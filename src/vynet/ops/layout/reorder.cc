@@ -35,7 +35,8 @@ Result permuteChecked(nn::ConstTensor<T> src, nn::AxisOrder order, nn::Tensor<T>
   return kOk;
 }
 
-// An order that moves the batch is reported as that, not as the other batch size that it gives.
+// The order is checked first: if it moves the batch, that is reported, and not the wrong batch size
+// that follows from it.
 template <typename T, typename Routine>
 Result permuteItems(const Layer& layer, Routine routine, const char* name) {
   const auto& params = layer.params<PermuteParams>();

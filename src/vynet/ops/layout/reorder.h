@@ -13,7 +13,7 @@ Result mf_Vyn_Permute_C_FL(nn::ConstTensor<float> src, nn::AxisOrder order, nn::
 Result mf_Vyn_Permute_C_Qua(nn::ConstTensor<u8> src, nn::AxisOrder order, nn::Tensor<u8> dst);
 
 // The same by the first entries of a layer's order. The axes that they do not name follow in their
-// own order, and what is no order moves nothing. kErrUnsupported if they move the batch.
+// own order, and an invalid order moves nothing. kErrUnsupported if they move the batch.
 Result mf_Vyn_Permute_OpEnv_C_FL(nn::ConstTensor<float> src, const PermuteParams& params,
                                  nn::Tensor<float> dst);
 Result mf_Vyn_Permute_OpEnv_C_Qua(nn::ConstTensor<u8> src, const PermuteParams& params,

@@ -9,8 +9,8 @@ namespace lowlux::vynet {
 Result mf_Vyn_Reshape_C_FL(nn::ConstTensor<float> src, nn::Tensor<float> dst);
 Result mf_Vyn_Reshape_C_Qua(nn::ConstTensor<u8> src, nn::Tensor<u8> dst);
 
-// Each value into a channel of its own. kErrArgument if the two are null, or `dst` is anything
-// else.
+// Each value into a channel of its own. kErrArgument if the two are null, or `dst` has another
+// shape.
 Result mf_Vyn_Flatten_C_FL(nn::ConstTensor<float> src, nn::Tensor<float> dst);
 Result mf_Vyn_Flatten_C_Qua(nn::ConstTensor<u8> src, nn::Tensor<u8> dst);
 

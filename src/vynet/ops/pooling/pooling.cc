@@ -9,7 +9,7 @@ namespace {
 constexpr const char* kFloatPath = "mf_Vyn_PoolingCommon_Neon_FL";
 constexpr const char* kBytePath = "mf_Vyn_PoolingCommon_Neon_Qua";
 
-// Smaller planes are pooled like any window, also when it covers them.
+// Planes with a shorter side are pooled like any other, even by a window that covers them.
 constexpr int kSmallestGlobalMaximum = 5;
 constexpr int kSmallestGlobalAverage = 4;
 

@@ -41,7 +41,7 @@ void appendPositions(int from, int to, const ResizeBilinearParams& params,
   }
 }
 
-// Empty if the stored one leaves the weights.
+// The stored table or a new one; empty if the stored one does not lie wholly in the weights.
 template <typename Weight>
 std::vector<nn::Between<Weight>> tableOf(const Layer& layer) {
   const auto& opEnv = layer.opEnv<BilinearOpEnv>();
