@@ -121,8 +121,9 @@ void timeCaptures(bool withPerson, double goal) {
 BENCHMARK(capture) { timeCaptures(false, 40); }
 BENCHMARK(captureWithFace) { timeCaptures(true, 60); }
 
-// Phones have slow processors beside fast ones. Three busy threads make one slow here, and each of
-// a capture's threads stays where it is put, or the system would bring it away from there.
+// Phones have slow processors beside fast ones. Here a real-time thread takes most of the time of
+// one processor, and each of the capture's threads is tied to one: otherwise the system would move
+// it away from the slow one.
 BENCHMARK(captureBesideASlowProcessor) {
   Session session(simulation::kUsualEvs, false);
   const auto timeOn = [&](const char* name, int processors, const Setting& setting) {
@@ -140,7 +141,8 @@ BENCHMARK(captureBesideASlowProcessor) {
   }
 }
 
-// With the fewest frames merged, the most go through every stage; and the other way round.
+// The frames of the highest EV are merged into one, and each of the others goes through the later
+// stages. So both the fewest and the most merged frames are measured.
 BENCHMARK(memoryOf20Frames) {
   for (const int merged : {2, 12}) {
     std::vector<float> evs;

@@ -102,8 +102,8 @@ CRV_LX_API int32_t CRV_LX_Uninit(ApiHandle** handle);
  * ignored. THE FRAMES' PIXELS ARE OVERWRITTEN: they serve as working memory. The 300 MB always do
  * for 8 frames of 8000 x 6000 and for 20 of 6400 x 4800. Larger bursts may need more, and then
  * give CRV_LX_OUT_OF_MEMORY.
- * The work is spread over up to six threads, which run where the calling one may: a camera gains by
- * calling from a thread that may use the fast processors.
+ * The work is spread over up to six threads, on the processors that the calling thread may use. A
+ * camera gains by calling from a thread that may use the fast ones.
  * `param` is reserved: it must not be null and is never read.
  * Smaller frames give CRV_LX_UNSUPPORTED, with the normal exposure copied to the output. */
 CRV_LX_API int32_t CRV_LX_Process(ApiHandle* handle, int32_t iso, const InputFrameList* frames,

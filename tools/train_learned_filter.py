@@ -22,7 +22,7 @@ ZOOMS = (2, 3, 4)  # the pictures are sharp to the pixel, and a phone's frames a
 PICTURES, HELD_OUT, WINDOWS = 60, 21, 20000
 STEPS, BATCH = 12000, 8192
 
-# The weight of the mean, those of the units, the unit that carries, and how much each ISO counts.
+# The mean's weight, the units' weights, the unit that carries the picture, and each ISO's weight.
 SETS = (
     (0.15187, (-0.50625, 0.34457, -0.90658, -0.97053), 1, {100: 1, 1600: 9, 3200: 3}),
     (1.69131, (-0.39313, -0.64568, -1.14666, -0.96158), 0, {3200: 1, 6400: 1}),

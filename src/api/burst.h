@@ -10,7 +10,7 @@ namespace lowlux {
 // given none, and the usual bracket is assumed.
 FrameList frameListOf(const InputFrameList& frames);
 
-// The last frame of normal exposure; without one the fourth, which a short list does not have.
+// The index of the last frame of normal exposure. Without one it is 3, even if the list is shorter.
 int normalExposureOf(const InputFrameList& frames);
 
 // kInvalidArgument unless the frames and the output are NV12 or NV21 images of one format and one

@@ -111,7 +111,7 @@ void dumpIni(const ImageRecord& frame0, DumpPlace place, const char* ending, Wri
   });
 }
 
-// With the padding of every row, but for the last one's, which is 0: a plane may end with its last
+// Writes the row padding too, but zeros in place of the last row's: a plane may end with its last
 // pixel.
 void writePlane(Plane<u8> plane, std::FILE* file) {
   for (int y = 0; y < plane.height; ++y) {

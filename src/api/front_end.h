@@ -12,8 +12,8 @@ namespace lowlux {
 [[nodiscard]] Result ProcessFrames(const ApiHandle& handle, i32 iso, const InputFrameList& frames,
                                    const ImageRecord& output);
 
-// A capture in bypass: CopyImageByFormat, except that a failure leaves the output's record as it
-// was, and that a frame without pixels, or with the output's own, is nothing to copy.
+// A capture in bypass: copies the frame as CopyImageByFormat does, but a failure leaves the record
+// of the output as it was. Does nothing for a frame without pixels, or with the output's own.
 [[nodiscard]] Result passThrough(const ImageRecord& frame, ImageRecord& output);
 
 }  // namespace lowlux

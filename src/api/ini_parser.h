@@ -33,7 +33,8 @@ class MyINIParser {
   // Ending up without a section is a failure for a read-only object only.
   [[nodiscard]] bool Parse(std::FILE* file);
 
-  // The first section of that name, appended when there is none. Later ones do not move it.
+  // The first section of that name, appended when there is none. The reference stays valid when
+  // others are added.
   Section& GetSection(std::string_view name);
 
   // Replaces the key's value in place, or appends the key.
