@@ -94,6 +94,20 @@ constexpr Chin chinOf(int angle, ChinAngles from = {}) {
   return angle < from.up ? Chin::kRight : angle < from.left ? Chin::kUp : Chin::kLeft;
 }
 
+// Mirrors the picture so that this chin points down. Mirrored once more, it is as it was.
+constexpr MaskPoint mirrored(MaskPoint p, Chin chin) {
+  if (chin == Chin::kRight) return {p.y, p.x};
+  if (chin == Chin::kUp) return {p.x, -p.y};
+  if (chin == Chin::kLeft) return {-p.y, -p.x};
+  return p;
+}
+constexpr Rect mirrored(const Rect& r, Chin chin) {
+  if (chin == Chin::kRight) return {r.top, r.left, r.bottom, r.right};
+  if (chin == Chin::kUp) return {r.left, -r.bottom, r.right, -r.top};
+  if (chin == Chin::kLeft) return {-r.bottom, -r.right, -r.top, -r.left};
+  return r;
+}
+
 struct MeanPosition {
   Point<i64> sum;
   i64 count = 0;

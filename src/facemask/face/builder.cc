@@ -92,12 +92,10 @@ FaceMaskStatus addOval(MemoryManager* memory, const FaceMaskFaceInfo& face,
 
 MaskPoint betweenEyes(const Rect& rect, int angle) {
   constexpr double kDepth = 0.4;
-  const auto [x, y] = centreOf(rect);
   const Chin chin = chinOf(angle, {.right = 45, .up = 135, .left = 225});
-  if (chin == Chin::kRight) return advanced({rect.left, y}, kDepth, {rect.width(), 0});
-  if (chin == Chin::kUp) return advanced({x, rect.bottom}, -kDepth, {0, rect.height()});
-  if (chin == Chin::kLeft) return advanced({rect.right, y}, -kDepth, {rect.width(), 0});
-  return advanced({x, rect.top}, kDepth, {0, rect.height()});
+  const Rect upright = mirrored(rect, chin);
+  return mirrored(advanced({centreOf(upright).x, upright.top}, kDepth, {0, upright.height()}),
+                  chin);
 }
 
 Disc discAroundEyes(const FaceMaskFaceInfo& face) {

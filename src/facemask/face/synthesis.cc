@@ -43,42 +43,38 @@ std::optional<ThreePoints> lowerFaceOf(FaceMaskLandmarkSet p) {
   }
 }
 
+// For a face that stands upright.
+Rect boxOfShield(const Rect& face) {
+  const int sixth = face.width() / 6;
+  const auto [left, right] = std::minmax({face.left + sixth, face.right - sixth});
+  const int inset = (right - left) / 6;
+  const auto height = static_cast<float>(face.height());
+  return {left + inset, face.top + truncateTo<int>(0.25f * height), right - inset,
+          face.bottom - truncateTo<int>(0.05f * height)};
+}
+
 // The middle of the face from the eyes on, ending in a parabola at the chin. Returns its box.
 Rect drawShield(const FaceMaskFaceInfo& face, MaskPlaneView mask) {
   constexpr i64 kOne = 4096;
-  const Chin towards = chinOf(face.angle, {.up = 135, .left = 225});
-  const bool lying = towards == Chin::kRight || towards == Chin::kLeft;
-  const bool chinFirst = towards == Chin::kUp || towards == Chin::kLeft;
-  // From here on y runs along the face's axis.
-  const auto turned = [=](const Rect& r) {
-    return lying ? Rect{r.top, r.left, r.bottom, r.right} : r;
-  };
-  const Rect rect = turned(face.rect);
-  const Size size = turned(Rect::of(mask.size())).size();
+  const Chin chin = chinOf(face.angle, {.up = 135, .left = 225});
+  const Rect shield = mirrored(boxOfShield(mirrored(face.rect, chin)), chin);
+  const Rect box = clampedInto(shield, mask.size());
 
-  const int left = rect.left + rect.width() / 6;
-  const int right = rect.right - rect.width() / 6;
-  const int centre = (left + right) / 2;
-  const int reach = lying ? left - centre : (right - left) / 2;
+  // Where a standing face leaves the mask its parabola is squeezed in; a lying one's is cut off,
+  // and its half height is rounded like its centre.
+  const bool standing = chin == Chin::kDown || chin == Chin::kUp;
+  const auto [width, height] = face.rect.size();
+  const MaskPoint centre = centreOf(face.rect);
+  const int reach = standing ? width / 2 - width / 6 : centre.y - face.rect.top - height / 6;
+  const i64 depth = standing ? box.height() : shield.right - box.left;
+  const MaskPoint tip{mirrored(centre, chin).x, mirrored(standing ? box : shield, chin).bottom};
   if (reach == 0) return {};
-  const int toEyes = truncateTo<int>(0.25f * static_cast<float>(rect.height()));
-  const int toChin = truncateTo<int>(0.05f * static_cast<float>(rect.height()));
-  const int first = rect.top + (chinFirst ? toChin : toEyes);
-  const int end = rect.bottom - (chinFirst ? toEyes : toChin);
-  const int inset = std::abs(right - left) / 6;
-  const Rect box = clampedInto(
-      Rect{std::min(left, right) + inset, first, std::max(left, right) - inset, end}, size);
-
-  // Where a standing face leaves the mask its parabola is squeezed in; a lying one's is cut off.
-  const int chin = chinFirst ? (lying ? first : box.top) : (lying ? end : box.bottom);
-  const i64 depth = (lying ? end : box.bottom) - box.top;
   const i64 curvature = truncateTo<i64>(float(kOne * depth) / float(square(reach)));
-  forEachPixel(box, [&](MaskPoint p) {
-    const i64 fromChin = chinFirst ? p.y - chin : chin - p.y;
-    if (fromChin * kOne <= curvature * square(p.x - centre)) return;
-    (lying ? mask.at(p.y, p.x) : at(mask, p)) = kFace;
+  forEachPixel(box, [&](MaskPoint pixel) {
+    const auto [x, y] = tip - mirrored(pixel, chin);
+    if (y * kOne > curvature * square(x)) at(mask, pixel) = kFace;
   });
-  return turned(box);
+  return box;
 }
 
 Rect drawShape(const FaceMaskFaceInfo& face, MaskPlaneView mask) {
@@ -105,24 +101,11 @@ struct Surroundings {
 };
 
 Surroundings surroundingsOf(const Rect& box, const FaceMaskFaceInfo& face) {
-  const auto [left, top, right, bottom] = box;
-  const Size overlap{box.width() / 5, box.height() / 5};
-  const Size neck{face.rect.width() * 3 / 5, face.rect.height() * 3 / 5};
   const Chin chin = chinOf(face.angle);
-  if (chin == Chin::kRight) {
-    return {{face.rect.left, top, left + overlap.width, bottom},
-            {right, top, right + neck.width, bottom}};
-  }
-  if (chin == Chin::kUp) {
-    return {{left, bottom - overlap.height, right, face.rect.bottom},
-            {left, top - neck.height, right, top}};
-  }
-  if (chin == Chin::kLeft) {
-    return {{right - overlap.width, top, face.rect.right, bottom},
-            {left - neck.width, top, left, bottom}};
-  }
-  return {{left, face.rect.top, right, top + overlap.height},
-          {left, bottom, right, bottom + neck.height}};
+  const Rect upright = mirrored(face.rect, chin);
+  const auto [left, top, right, bottom] = mirrored(box, chin);
+  return {mirrored(Rect{left, upright.top, right, top + (bottom - top) / 5}, chin),
+          mirrored(Rect{left, bottom, right, bottom + upright.height() * 3 / 5}, chin)};
 }
 
 }  // namespace
