@@ -135,9 +135,9 @@ FaceBox preparedCrop(const FaceBox& rect, float enlarge, const CropSettings& set
 
   const float aspect = float(input.width) / float(input.height);
   if (width / height > aspect) {
-    grow(crop.y0, crop.y1, width / aspect - height, settings.centred);
+    grow(crop.top, crop.bottom, width / aspect - height, settings.centred);
   } else {
-    grow(crop.x0, crop.x1, aspect * height - width, settings.centred);
+    grow(crop.left, crop.right, aspect * height - width, settings.centred);
   }
   return crop;
 }
@@ -162,8 +162,8 @@ Result FaceCropConvertResize(const ImageRecord& image, const FaceBox& crop,
   if (!grey && !isColour(target.colourMode)) return kInvalidArgument;
   std::fill_n(target.planes, planesOf(target.colourMode) * target.size.area(), 0.0f);
 
-  const Grid grid{{crop.x0, crop.x1, image.i32Width, target.size.width},
-                  {crop.y0, crop.y1, image.i32Height, target.size.height}};
+  const Grid grid{{crop.left, crop.right, image.i32Width, target.size.width},
+                  {crop.top, crop.bottom, image.i32Height, target.size.height}};
   const bool known = withReaderOf(image, [&](const auto& reader) {
     if (grey || image.u32Format == kGray16) {
       storeStretchedGrey(reader, grid, target);
@@ -183,7 +183,7 @@ Result FaceCropToInputs(const ImageRecord& image, std::span<const FaceBox> rects
   for (std::size_t k = 0; k < rects.size(); ++k) {
     const Size size = tensors.front().shape.size();
     const FaceBox crop = preparedCrop(rects[k], enlarge, settings, size);
-    crops[k] = {crop.x0 / width, crop.y0 / height, crop.x1 / width, crop.y1 / height};
+    crops[k] = {crop.left / width, crop.top / height, crop.right / width, crop.bottom / height};
     const CropTarget target{tensors[k].values.data(), size, rotations[k], mode};
     if (const Result result = FaceCropConvertResize(image, crops[k], target)) return result;
   }

@@ -43,8 +43,8 @@ Result FaceDetectRegion(FaceDetectorContext& context, const ImageRecord& image,
   if (padMode == PadMode::kPad) placement.step.y = placement.step.x;
   for (FaceRecord face : net.candidates) {
     if (context.faces.isFull()) break;
-    const Point<float> from = placement.inImage(face.box.x0, face.box.y0);
-    const Point<float> to = placement.inImage(face.box.x1, face.box.y1);
+    const Point<float> from = placement.inImage(face.box.left, face.box.top);
+    const Point<float> to = placement.inImage(face.box.right, face.box.bottom);
     face.box = {from.x, from.y, to.x, to.y};
     context.faces.append(face);
   }

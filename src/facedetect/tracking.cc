@@ -15,7 +15,8 @@ constexpr float kStill = 0.7f;      // has not moved
 constexpr float kLeastTrackScore = 0.25f;
 
 FaceBox halfway(const FaceBox& a, const FaceBox& b) {
-  return {(a.x0 + b.x0) / 2, (a.y0 + b.y0) / 2, (a.x1 + b.x1) / 2, (a.y1 + b.y1) / 2};
+  return {(a.left + b.left) / 2, (a.top + b.top) / 2, (a.right + b.right) / 2,
+          (a.bottom + b.bottom) / 2};
 }
 
 FaceRecord continued(FaceRecord track, FaceRecord face, float overlap) {

@@ -7,7 +7,7 @@ namespace lowlux::nn {
 namespace {
 
 float areaOf(const Box& box, float margin) {
-  return (box.right - box.left + margin) * (box.bottom - box.top + margin);
+  return (box.width() + margin) * (box.height() + margin);
 }
 
 float intersectionOverUnion(const Box& a, const Box& b, float margin) {
@@ -27,7 +27,7 @@ void keepBest(std::vector<Detection>& detections, int count) {
 
 float* writePriors(const PriorShapes& shapes, Point<float> centre, Size image, float* dst) {
   const auto write = [&](float width, float height) {
-    const Box box = Box::around(centre, width * 0.5f, height * 0.5f);
+    const Box box = Box::around(centre, width, height);
     *dst++ = box.left / image.width;
     *dst++ = box.top / image.height;
     *dst++ = box.right / image.width;
@@ -56,11 +56,11 @@ Box decodeBox(std::span<const float, 4> prior, std::span<const float, 4> varianc
     const float low = prior[axis], high = prior[axis + 2];
     return (low + high) * 0.5f + (high - low) * (variances[axis] * offsets[axis]);
   };
-  const auto half = [&](int axis) {
+  const auto length = [&](int axis) {
     const double growth = std::exp(double{variances[axis + 2] * offsets[axis + 2]});
-    return static_cast<float>(growth * (prior[axis + 2] - prior[axis])) * 0.5f;
+    return static_cast<float>(growth * (prior[axis + 2] - prior[axis]));
   };
-  return Box::around({centre(0), centre(1)}, half(0), half(1));
+  return Box::around({centre(0), centre(1)}, length(0), length(1));
 }
 
 // Quicksort around the middle score. It is written out because suppression depends on the ties.

@@ -13,12 +13,20 @@ inline constexpr int kValuesPerBox = 4;
 
 // Its four values, in the order in which they lie in a tensor.
 struct Box {
-  float left, top, right, bottom;
+  float left = 0;
+  float top = 0;
+  float right = 0;
+  float bottom = 0;
 
-  static constexpr Box around(Point<float> centre, float halfWidth, float halfHeight) {
-    return {centre.x - halfWidth, centre.y - halfHeight, centre.x + halfWidth,
-            centre.y + halfHeight};
+  static constexpr Box around(Point<float> centre, float width, float height) {
+    return {centre.x - width / 2, centre.y - height / 2, centre.x + width / 2,
+            centre.y + height / 2};
   }
+
+  constexpr float width() const { return right - left; }
+  constexpr float height() const { return bottom - top; }
+
+  friend constexpr bool operator==(const Box&, const Box&) = default;
 };
 
 struct Detection {

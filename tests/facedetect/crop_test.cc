@@ -97,7 +97,7 @@ TEST(FaceCrop, StretchesGreyOverWhatLiesInTheImage) {
       {{-1e30f, NAN, INFINITY, 1}, {0, 0, 0, 0}},
   };
   for (const auto& [crop, expected] : cases) {
-    EXPECT_EQ(cropped(grayImageOf(plane), crop, {4, 1}, ColourMode::kGrey), expected) << crop.x0;
+    EXPECT_EQ(cropped(grayImageOf(plane), crop, {4, 1}, ColourMode::kGrey), expected) << crop.left;
   }
 
   // White is 254 and red 76, as each term is rounded down.

@@ -50,7 +50,7 @@ std::vector<Box> anchorsOf(const PST_DROVAPROPOSALPARAM& param) {
     const float width = std::round(param.baseSize / std::sqrt(double{ratio}));
     const float height = std::round(width * ratio);
     for (const float scale : param.stScales) {
-      anchors.push_back(Box::around({centre, centre}, width * scale * 0.5f, height * scale * 0.5f));
+      anchors.push_back(Box::around({centre, centre}, width * scale, height * scale));
     }
   }
   return anchors;
@@ -59,10 +59,10 @@ std::vector<Box> anchorsOf(const PST_DROVAPROPOSALPARAM& param) {
 // The anchor's box for every cell, moved and stretched by its four planes of offsets.
 void addProposals(const Box& anchor, nn::ConstTensor<float> offsets, ConstPlane<float> scores,
                   float stride, std::vector<Detection>& proposals) {
-  const float width = anchor.right - anchor.left;
-  const float height = anchor.bottom - anchor.top;
-  const auto half = [](float growth, float side) {
-    return static_cast<float>(std::exp(double{growth}) * side) * 0.5f;
+  const float width = anchor.width();
+  const float height = anchor.height();
+  const auto grown = [](float side, float growth) {
+    return static_cast<float>(std::exp(double{growth}) * side);
   };
   float top = anchor.top;
   for (int y = 0; y < scores.height; ++y, top += stride) {
@@ -70,9 +70,9 @@ void addProposals(const Box& anchor, nn::ConstTensor<float> offsets, ConstPlane<
     for (int x = 0; x < scores.width; ++x, left += stride) {
       const Point<float> centre{(width * 0.5f + left) + width * offsets.at(0, y, x),
                                 (height * 0.5f + top) + height * offsets.at(1, y, x)};
-      proposals.push_back(
-          {Box::around(centre, half(offsets.at(2, y, x), width), half(offsets.at(3, y, x), height)),
-           0, scores.at(x, y)});
+      proposals.push_back({Box::around(centre, grown(width, offsets.at(2, y, x)),
+                                       grown(height, offsets.at(3, y, x))),
+                           0, scores.at(x, y)});
     }
   }
 }
@@ -88,7 +88,7 @@ void clipAndDropSmall(std::vector<Detection>& proposals, const float* imageInfo,
   }
   std::erase_if(proposals, [least = scale * minSize](const Detection& proposal) {
     const Box& box = proposal.box;
-    return !(box.right - box.left + 1 >= least && box.bottom - box.top + 1 >= least);
+    return !(box.width() + 1 >= least && box.height() + 1 >= least);
   });
 }
 

@@ -3,8 +3,6 @@
 #include <cmath>
 #include <vector>
 
-#include "nn/boxes.h"
-
 namespace lowlux::facedetect {
 namespace {
 
@@ -46,7 +44,7 @@ Buffer<Anchor> makeAnchors(MemoryManager* memory, std::span<const AnchorLevel> l
       for (int x = 0; x < level.cells.width; ++x) {
         const Point<float> centre{level.step.x * (x + 0.5f), level.step.y * (y + 0.5f)};
         for (const auto [width, height] : shapes) {
-          *next++ = {FaceBox::around(centre, width, height), variancesOf(level)};
+          *next++ = {{nn::Box::around(centre, width, height)}, variancesOf(level)};
         }
       }
     }
@@ -55,9 +53,8 @@ Buffer<Anchor> makeAnchors(MemoryManager* memory, std::span<const AnchorLevel> l
 }
 
 FaceBox decodedBox(const Anchor& anchor, const BoxOffsets& offsets) {
-  const auto [x0, y0, x1, y1] = anchor.box;
-  const nn::Box box = nn::decodeBox(std::array{x0, y0, x1, y1}, anchor.variances, offsets);
-  return {box.left, box.top, box.right, box.bottom};
+  const auto [left, top, right, bottom] = anchor.box;
+  return {nn::decodeBox(std::array{left, top, right, bottom}, anchor.variances, offsets)};
 }
 
 }  // namespace lowlux::facedetect

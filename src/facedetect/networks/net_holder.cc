@@ -113,7 +113,7 @@ InputPlacement cropToInput(const ImageRecord& image, const FaceBox& rect, CropRo
   assert(result == kOk);
   const auto [width, height] = sizeOf(image);
   const Size input = holder.input.shape.size();
-  return {{crop.x0 * width, crop.y0 * height},
+  return {{crop.left * width, crop.top * height},
           {crop.width() * width / input.width, crop.height() * height / input.height}};
 }
 
