@@ -18,10 +18,9 @@ Result proposeFaces(FaceDetectorContext& context, const ImageRecord& image,
 }
 
 DetectedFace reportOf(const FaceRecord& face) {
-  const int quarters = static_cast<int>(face.faceClass) - static_cast<int>(FaceClass::kDown);
   const float aspect = face.box.width() / face.box.height();
   return {.rcFace = face.box.squared().truncated(),
-          .lfaceOrient = orientationOf(90 * quarters).value(),
+          .lfaceOrient = orientationOf(90 * static_cast<int>(*face.chin)).value(),
           .lfaceID = face.trackId,
           .ffaceScore = face.score,
           .lfaceRoll = truncateTo<i32>(face.roll),

@@ -3,15 +3,14 @@
 
 #include <array>
 #include <cassert>
+#include <optional>
 #include <span>
 
+#include "base/orientation.h"
 #include "facedetect/face_alloc.h"
 #include "facedetect/face_box.h"
 
 namespace lowlux::facedetect {
-
-// Where in the image the chin points.
-enum class FaceClass : i32 { kRemoved, kDown, kRight, kUp, kLeft };
 
 enum Landmark {
   kFirstEye,
@@ -25,15 +24,15 @@ enum Landmark {
 struct FaceRecord {
   FaceBox box;
   float score = 0;
-  FaceClass faceClass = FaceClass::kDown;
-  float roll = 0;  // degrees from straight down toward +x
+  std::optional<Chin> chin = Chin::kDown;  // none: the face was removed
+  float roll = 0;                          // degrees from straight down toward +x
   std::array<Point<i32>, kLandmarkCount> landmarks{};
   bool firstSource = true;  // the two choose FaceNms's threshold
   bool secondSource = false;
   i32 trackId = 0;
 
-  bool isPresent() const { return faceClass != FaceClass::kRemoved; }
-  void remove() { faceClass = FaceClass::kRemoved; }
+  bool isPresent() const { return chin.has_value(); }
+  void remove() { chin.reset(); }
 };
 
 // A list whose room is taken once. Converts to std::span.

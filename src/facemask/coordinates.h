@@ -3,6 +3,7 @@
 
 #include <algorithm>
 
+#include "base/orientation.h"
 #include "facemask/fast_math.h"
 #include "facemask/records.h"
 
@@ -78,11 +79,8 @@ inline float fineLengthOf(MaskPoint offset) {
 // For values that are not negative; the half is added in double precision.
 constexpr int nearest(float value) { return truncateTo<int>(double{value} + 0.5); }
 
-// Which way the chin points, to the nearest quarter turn.
-enum class Chin { kDown, kRight, kUp, kLeft };
-
-// The angles at which it starts to point right, up and left; past 315 it points down again. Steps
-// differ in where they put a face that lies exactly on a diagonal.
+// The angles at which a chin starts to point right, up and left; past 315 it points down again.
+// Steps differ in where they put a face that lies exactly on a diagonal.
 struct ChinAngles {
   int right = 46;
   int up = 136;

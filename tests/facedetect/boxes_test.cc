@@ -46,7 +46,7 @@ TEST(FaceDetectorNet, ProposesEveryConfiguredClassThatIsLikelyEnough) {
   ASSERT_EQ(FaceDetectorNetCreate(nullptr, config, net), kOk);
   ASSERT_EQ(FaceDetectorNetRun(net), kOk);
   ASSERT_EQ(net.candidates.size(), 1);
-  EXPECT_EQ(net.candidates.begin()->faceClass, FaceClass::kRight);
+  EXPECT_EQ(net.candidates.begin()->chin, Chin::kRight);
   EXPECT_FLOAT_EQ(net.candidates.begin()->score, 0.75f);
 
   config.classes = 2;  // one score too many for the anchor
@@ -83,7 +83,7 @@ TEST(FaceNms, KeepsTheFirstOfWhatOverlaps) {
       {"exactly a half", {{a}, {half}}, SortKey::kNone, {0, 1}},
       {"no chain", {{a}, {{4, 0, 14, 10}}, {{8, 0, 18, 10}}}, SortKey::kNone, {0, 2}},
       {"no area", {{{2, 2, 2, 8}}, {a}, {{8, 8, 2, 2}}}, SortKey::kNone, {0, 1, 2}},
-      {"removed", {{a, 1, FaceClass::kRemoved}, {a}}, SortKey::kNone, {1}},
+      {"removed", {{a, 1, std::nullopt}, {a}}, SortKey::kNone, {1}},
       {"two sources", {{a}, second}, SortKey::kNone, {0}},
       {"no source", {{a}, {.box = a, .firstSource = false}}, SortKey::kNone, {0, 1}},
   };
@@ -101,21 +101,21 @@ TEST(FaceNms, KeepsTheFirstOfWhatOverlaps) {
 }
 
 TEST(FaceRoll, FollowsTheLineFromEyesToMouth) {
-  using enum FaceClass;
+  using enum Chin;
   const struct {
     Point<float> down;
     float roll;
-    FaceClass faceClass;
+    Chin chin;
   } cases[] = {{{0, 24}, 0, kDown},        {{9, 9}, 45, kDown},       {{24, 0}, 90, kRight},
                {{9, -9}, 135, kUp},        {{0, -24}, 180, kUp},      {{-9, -9}, 225, kUp},
                {{-24, 0}, 270, kLeft},     {{-9, 9}, 315, kDown},     {{0, 0}, 0, kDown},
                {{4, -3}, 126.87f, kRight}, {{-4, -3}, 233.13f, kLeft}};
-  for (const auto& [down, roll, faceClass] : cases) {
+  for (const auto& [down, roll, chin] : cases) {
     const Point<float> aside{3, 1};
     FaceRecord face;
     FaceRollFromLandmarks({aside, aside * -1, {99, 99}, down + aside, down - aside}, 32, face);
     EXPECT_NEAR(face.roll, roll, 0.01);
-    EXPECT_EQ(face.faceClass, faceClass) << roll;
+    EXPECT_EQ(face.chin, chin) << roll;
   }
 }
 
@@ -125,13 +125,13 @@ TEST(FaceBoxesUnrotate, UndoesQuarterTurns) {
     FaceRecord face{byCode[0]};
     FaceBoxesUnrotate({&face, 1}, {100, 50}, CropRotation{code});
     EXPECT_EQ(face.box, byCode[code]);
-    EXPECT_EQ(face.faceClass, FaceClass{code + 1});
+    EXPECT_EQ(face.chin, Chin{code});
   }
 }
 
 TEST(FaceTrackBestMatch, ComparesSquaresAndPrefersTheEarlierTrack) {
   const FaceRecord face{{0, 0, 10, 10}}, narrow{{4, 0, 6, 10}}, far{{50, 0, 60, 10}};
-  const FaceRecord tracks[] = {{face.box, 1, FaceClass::kRemoved}, far, narrow, face};
+  const FaceRecord tracks[] = {{face.box, 1, std::nullopt}, far, narrow, face};
   const TrackMatch byCount[] = {{-1, 0}, {-1, 0}, {1, 0}, {2, 1}, {2, 1}};
   for (std::size_t count = 0; count < std::size(byCount); ++count) {
     const TrackMatch match = FaceTrackBestMatch(face, {tracks, count});
@@ -141,10 +141,10 @@ TEST(FaceTrackBestMatch, ComparesSquaresAndPrefersTheEarlierTrack) {
 }
 
 TEST(FaceResultFill, ReportsSquaresOfTheWantedOrientation) {
-  const FaceRecord faces[] = {{{}, 0, FaceClass::kRemoved},
-                              {{0, 0, 10, 30}, 0.5f, FaceClass::kLeft, 271.9f},
-                              {{0, 0, 10, 20}, 0.6f, FaceClass::kUp},
-                              {{0, 0, 10, 10}, 0.7f, FaceClass::kLeft}};
+  const FaceRecord faces[] = {{{}, 0, std::nullopt},
+                              {{0, 0, 10, 30}, 0.5f, Chin::kLeft, 271.9f},
+                              {{0, 0, 10, 20}, 0.6f, Chin::kUp},
+                              {{0, 0, 10, 10}, 0.7f, Chin::kLeft}};
   const FaceDetectorResult firstTwo = FaceResultFill(faces, kSelectAll, 2);
   ASSERT_EQ(firstTwo.size(), 2u);
   EXPECT_EQ(FaceBox::of(firstTwo[0].rcFace), (FaceBox{-10, 0, 20, 30}));

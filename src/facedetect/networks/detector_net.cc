@@ -20,7 +20,7 @@ constexpr AnchorLevel kLevels[] = {{{32, 32}, {8, 8}, kSmall, kVariances},
                                    {{4, 4}, {64, 64}, kWhole, kVariances}};
 
 constexpr int kOffsets = 4;
-constexpr int kMostClasses = 1 + static_cast<int>(FaceClass::kLeft);
+constexpr int kMostClasses = 5;  // the background and each Chin
 
 // Whether the network scores and adjusts each anchor.
 bool headsFit(std::span<const FaceTensor> heads, const DetectorConfig& config) {
@@ -65,7 +65,7 @@ const Anchor* collectLevel(nn::ConstTensor<float> scores, nn::ConstTensor<float>
       for (int c = 1; c < classes; ++c) {
         if (!(probabilities[c] >= config.scoreThreshold)) continue;
         const FaceBox box = decodedBox(*anchor, {offset(0), offset(1), offset(2), offset(3)});
-        if (box.isFinite()) candidates.append({box, probabilities[c], FaceClass{c}});
+        if (box.isFinite()) candidates.append({box, probabilities[c], Chin{c - 1}});
       }
     }
   }
@@ -122,13 +122,13 @@ void FaceBoxesUnrotate(std::span<FaceRecord> faces, Size input, CropRotation rot
     const auto [x0, y0, x1, y1] = face.box;
     if (rotation == CropRotation::kClockwise) {
       face.box = {y0, right - x1, y1, right - x0};
-      face.faceClass = FaceClass::kRight;
+      face.chin = Chin::kRight;
     } else if (rotation == CropRotation::kHalfTurn) {
       face.box = {right - x1, bottom - y1, right - x0, bottom - y0};
-      face.faceClass = FaceClass::kUp;
+      face.chin = Chin::kUp;
     } else if (rotation == CropRotation::kAnticlockwise) {
       face.box = {bottom - y1, x0, bottom - y0, x1};
-      face.faceClass = FaceClass::kLeft;
+      face.chin = Chin::kLeft;
     }
   }
 }

@@ -10,7 +10,7 @@ namespace lowlux::facedetect {
 struct DetectorConfig {
   FaceNetConfig net;
   std::span<const AnchorLevel> levels;
-  int classes = 2;  // the background, and then as many of FaceClass from kDown on
+  int classes = 2;  // the background, and then as many of Chin from kDown on
   float scoreThreshold = 0;
   int mostCandidates = 0;  // when more anchors fire, the best go on to suppression
   bool findsLandmarks = true;

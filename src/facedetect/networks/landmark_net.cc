@@ -16,10 +16,10 @@ float rollOf(Point<float> down) {
   return dx >= 0 ? 90 + degreesOfSlope(dy, dx) : 180 + degreesOfSlope(dx, dy);
 }
 
-FaceClass classOf(float roll) {
-  if (roll <= 45 || roll >= 315) return FaceClass::kDown;
-  if (roll < 135) return FaceClass::kRight;
-  return roll <= 225 ? FaceClass::kUp : FaceClass::kLeft;
+Chin chinOf(float roll) {
+  if (roll <= 45 || roll >= 315) return Chin::kDown;
+  if (roll < 135) return Chin::kRight;
+  return roll <= 225 ? Chin::kUp : Chin::kLeft;
 }
 
 }  // namespace
@@ -56,7 +56,7 @@ void FaceRollFromLandmarks(const LandmarkPoints& points, float offset, FaceRecor
   const float roll =
       rollOf(between(kFirstMouthCorner, kSecondMouthCorner) - between(kFirstEye, kSecondEye));
   face.roll = std::isnan(roll) ? 0 : roll;
-  face.faceClass = classOf(face.roll);
+  face.chin = chinOf(face.roll);
 }
 
 Result findLandmarks(FaceLandmarkNet& net, const ImageRecord& image, std::span<FaceRecord> faces) {

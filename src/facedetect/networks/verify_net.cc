@@ -19,13 +19,13 @@ int verdictOf(const FaceTensor& output) {
   return verdict;
 }
 
-CropRotation uprighting(FaceClass faceClass) {
-  switch (faceClass) {
-    case FaceClass::kRight:
+CropRotation uprighting(Chin chin) {
+  switch (chin) {
+    case Chin::kRight:
       return CropRotation::kClockwise;
-    case FaceClass::kUp:
+    case Chin::kUp:
       return CropRotation::kHalfTurn;
-    case FaceClass::kLeft:
+    case Chin::kLeft:
       return CropRotation::kAnticlockwise;
     default:
       return CropRotation::kNone;
@@ -55,7 +55,7 @@ Result FaceVerifyDetections(FaceVerifyNet& net, const ImageRecord& image,
                             std::span<FaceRecord> faces) {
   for (FaceRecord& face : faces) {
     if (!face.isPresent()) continue;
-    cropToInput(image, FaceBox::of(face.box.truncated()), uprighting(face.faceClass), net.holder);
+    cropToInput(image, FaceBox::of(face.box.truncated()), uprighting(*face.chin), net.holder);
     if (const Result result = FaceVerifyNetRun(net)) return result;
     if (net.verdicts.front() == kNotAFace) face.remove();
   }
