@@ -56,8 +56,8 @@ void PerFrameAligner::AlignFrame(AlignedFrame& frame) const {
 // All identities for a frame that cannot be followed: in the dark or on a tripod it is still
 // worth merging, and the ghost maps keep out what has moved.
 MeshModels PerFrameAligner::AlignFrameToReference(TrackedImage image) const {
-  PointPairs pairs, facePairs;
-  for (const PointPair& pair : trackPairs(tracker_, image)) {
+  MatchedPairs pairs, facePairs;
+  for (const MatchedPair& pair : trackPairs(tracker_, image)) {
     const Point<float> nearest = pair.source + Point<float>{0.5f, 0.5f};
     (hasFace() && labelAt(faceMask_, nearest) == Label::kFace ? facePairs : pairs).Append(pair);
   }

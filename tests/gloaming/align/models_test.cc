@@ -15,9 +15,9 @@ constexpr FittedModel kAffine{{1.01, -0.02, 12, 0.02, 0.995, -7, 0, 0, 1}};
 constexpr FittedModel kTilted{{1.01, -0.02, 12, 0.02, 0.995, -7, 4e-6, -3e-6, 1}};
 
 // Every `wrongEvery`-th target is far off.
-PointPairs pairsOf(const FittedModel& model, int count, Rect area = kWhole, int wrongEvery = 0) {
+MatchedPairs pairsOf(const FittedModel& model, int count, Rect area = kWhole, int wrongEvery = 0) {
   Random random;
-  PointPairs pairs;
+  MatchedPairs pairs;
   for (int i = 1; i <= count; ++i) {
     const Position p{random.real(area.left, area.right), random.real(area.top, area.bottom)};
     Position q = mapped(model, p);
@@ -36,7 +36,7 @@ double gapAt(Position p, const ModelOf<T>& found, const FittedModel& truth) {
 TEST(Ransac, FindsTheModelAmongWrongPairs) {
   for (const auto& [fit, truth] :
        {std::pair(&FitHomographyRansac, kTilted), std::pair(&FitAffineRansac, kAffine)}) {
-    const PointPairs pairs = pairsOf(truth, 900, kWhole, 3);
+    const MatchedPairs pairs = pairsOf(truth, 900, kWhole, 3);
     const auto consensus = fit(pairs, 0);
     ASSERT_TRUE(consensus);
     EXPECT_EQ(consensus->inliersOf(pairs).size(), 600);
@@ -80,7 +80,7 @@ TEST(ModelChecks, KnowWhatAHandCanDo) {
 TEST(CheckedFits, FallBackStepByStep) {
   Model model;
   Result status = kOk;
-  const PointPairs central = pairsOf(kTilted, 100, {400, 300, 800, 600});
+  const MatchedPairs central = pairsOf(kTilted, 100, {400, 300, 800, 600});
   EXPECT_EQ(FitGlobalModel({}, central, kImage, model, status, true), kOk);
   EXPECT_NE(model[6], 0);
   EXPECT_EQ(FitGlobalModel({}, central, kImage, model, status, false), kOk);
@@ -88,7 +88,7 @@ TEST(CheckedFits, FallBackStepByStep) {
   EXPECT_EQ(FitGlobalModel({}, pairsOf(kAffine, 9), kImage, model, status, false), kTooFewPairs);
   EXPECT_EQ(status, kOk);
 
-  const PointPairs far = pairsOf(shiftBy(250, 0), 100);
+  const MatchedPairs far = pairsOf(shiftBy(250, 0), 100);
   EXPECT_EQ(FitGlobalModel({}, far, kImage, model, status, false), kOk);
   EXPECT_TRUE(status == kImplausibleMotion && model == Model{});
   InlierMask mask;
@@ -106,7 +106,7 @@ TEST(GlobalModel, DropsWrongPairsAndGivesLabelledRegionsTheirModel) {
   };
   const auto mask =
       drawPlane<u8>({120, 90}, [&](int x, int y) { return isOnSubject(10 * x, 10 * y) ? 255 : 0; });
-  PointPairs pairs = filtered(pairsOf(kTilted, 300, kWhole, 10), [&](const PointPair& pair) {
+  MatchedPairs pairs = filtered(pairsOf(kTilted, 300, kWhole, 10), [&](const MatchedPair& pair) {
     return !isOnSubject(pair.source.x, pair.source.y);
   });
   pairs.AppendRange(pairsOf(shiftBy(-20, 5), 30, kSubject));
@@ -125,7 +125,7 @@ TEST(GlobalModel, DropsWrongPairsAndGivesLabelledRegionsTheirModel) {
 
 TEST(MeshModels, FollowParallaxAndFallBack) {
   const PointSetList settings{ModelType::kHomography, 0.5f, 8, 2, 12};
-  PointPairs pairs = pairsOf(shiftBy(3, 1), 300, {0, 0, 1200, 615});
+  MatchedPairs pairs = pairsOf(shiftBy(3, 1), 300, {0, 0, 1200, 615});
   pairs.AppendRange(pairsOf(shiftBy(7, 1), 150, {0, 625, 1200, 900}));
   MeshModels mesh;
   ASSERT_EQ(EstimateMeshModels(settings, {}, pairs, kImage, mesh), kOk);
@@ -135,7 +135,7 @@ TEST(MeshModels, FollowParallaxAndFallBack) {
   ASSERT_EQ(EstimateMeshModels(settings, {}, pairsOf(kAffine, 49), kImage, mesh), kOk);
   EXPECT_EQ(mesh.cells, std::vector(144, mesh.global));
   EXPECT_LT(gapAt({1200, 900}, mesh.global, kAffine), 0.01);
-  const PointPairs zoomed = pairsOf({{2, 0, 0, 0, 2, 0, 0, 0, 1}}, 49);
+  const MatchedPairs zoomed = pairsOf({{2, 0, 0, 0, 2, 0, 0, 0, 1}}, 49);
   EXPECT_EQ(EstimateMeshModels(settings, {}, zoomed, kImage, mesh), kNoGlobalModel);
   EXPECT_EQ(mesh.cells, std::vector<Model>(144));
   EXPECT_EQ(EstimateFrameModels({}, {}, zoomed, kImage, mesh), kNoModel);
@@ -144,7 +144,7 @@ TEST(MeshModels, FollowParallaxAndFallBack) {
 
 TEST(MeshModels, KeepACellWhosePointsLieInOneColumn) {
   std::vector<FittedModel> cells(36, kTilted);
-  const PointPairs pairs = pairsOf(shiftBy(1, 0), 6, {100, 10, 100, 140});
+  const MatchedPairs pairs = pairsOf(shiftBy(1, 0), 6, {100, 10, 100, 140});
   EstimateMeshLevel({.modelType = ModelType::kHomography}, cells, 6, {}, {}, pairs, kImage);
   EXPECT_EQ(cells[0], kTilted);
 }
@@ -176,7 +176,7 @@ TEST(CellBlend, MakesCellsMeetWhereTheirWeightsSay) {
 
 TEST(CellWeights, RewardManyWellSpreadPoints) {
   const PointSetList settings{.meshLevel = 0, .gridSide = 3};
-  PointPairs pairs;
+  MatchedPairs pairs;
   for (int i = 0; i < 12; ++i) {
     pairs.Append({{i % 4 * 100 + 50.f, i / 4 * 100 + 50.f}, {}});
     pairs.Append({{410 + i * 34.f, 99 + i % 2 * 2.f}, {}});  // a line across two rows of parts

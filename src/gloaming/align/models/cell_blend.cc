@@ -26,7 +26,7 @@ float countWeightOf(int points, int level) {
 int occupiedParts(PairSpan pairs, int cell, Size image) {
   const CellGrid parts = CellGrid::withCellsOf(cellSizeOf(image, 9), 9);
   std::bitset<9 * 9> occupied;
-  for (const PointPair& pair : pairs) {
+  for (const MatchedPair& pair : pairs) {
     const int part = parts.cellOf(pair.source);
     const int row = part / parts.side, column = part % parts.side;
     if (row / 3 * 3 + column / 3 == cell) occupied.set(part);
@@ -37,15 +37,15 @@ int occupiedParts(PairSpan pairs, int cell, Size image) {
 // 1 for points that fill their cell, less for a strip or a line.
 float spreadFactorOf(PairSpan pairs, const CellGrid& grid) {
   if (pairs.size() < 2) return kBunched;
-  const auto inCells = [&](const PointPair& pair) {
+  const auto inCells = [&](const MatchedPair& pair) {
     return Point<double>{pair.source.x * grid.cellsPerPixel.x,
                          pair.source.y * grid.cellsPerPixel.y};
   };
   const double count = static_cast<double>(pairs.size());
   Point<double> mean;
-  for (const PointPair& pair : pairs) mean = mean + inCells(pair) * (1 / count);
+  for (const MatchedPair& pair : pairs) mean = mean + inCells(pair) * (1 / count);
   double xx = 0, xy = 0, yy = 0;
-  for (const PointPair& pair : pairs) {
+  for (const MatchedPair& pair : pairs) {
     const auto [x, y] = inCells(pair) - mean;
     xx += x * x / (count - 1);
     xy += x * y / (count - 1);
@@ -66,7 +66,7 @@ float spreadFactorOf(PairSpan pairs, const CellGrid& grid) {
 std::vector<float> levelWeightsOf(PairSpan pairs, const CellGrid& grid, int level, int meshSide,
                                   Size image) {
   std::vector<float> weights;
-  for (const PointPairs& own : grid.group(pairs)) {
+  for (const MatchedPairs& own : grid.group(pairs)) {
     const int cell = static_cast<int>(weights.size());
     const bool isSpread = meshSide == 3 && occupiedParts(pairs, cell, image) >= 4;
     weights.push_back(countWeightOf(own.size(), level) *
@@ -86,7 +86,9 @@ struct Vertex {
   Point<float> targetSum;
   float weightSum = 0;
 
-  PointPair pair() const { return {position, {targetSum.x / weightSum, targetSum.y / weightSum}}; }
+  MatchedPair pair() const {
+    return {position, {targetSum.x / weightSum, targetSum.y / weightSum}};
+  }
 };
 
 std::vector<Vertex> verticesOf(int side, Size image) {
@@ -137,7 +139,7 @@ void BlendCellModels(std::span<Model> cells, std::span<const float> weights, int
     }
   }
   for (int cell = 0; cell < side * side; ++cell) {
-    std::array<PointPair, 4> corners;
+    std::array<MatchedPair, 4> corners;
     std::ranges::transform(verticesAround(cell, side), corners.begin(),
                            [&](int index) { return vertices[index].pair(); });
     if (const auto model = fitPlausibleModel(ModelType::kHomography, corners)) {

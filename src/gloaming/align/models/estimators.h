@@ -5,7 +5,7 @@
 #include <optional>
 
 #include "gloaming/align/model.h"
-#include "gloaming/align/models/point_pairs.h"
+#include "gloaming/align/models/matched_pairs.h"
 
 namespace lowlux::gloaming::align {
 
@@ -17,7 +17,7 @@ struct Consensus {
   InlierMask mask;
 
   // `pairs` are those that the model was found in.
-  PointPairs inliersOf(PairSpan pairs) const;
+  MatchedPairs inliersOf(PairSpan pairs) const;
 };
 
 class ModelEstimator {
@@ -40,9 +40,9 @@ class ModelEstimator {
                   std::span<float> errors, InlierMask& mask) const;
   // Fills `sample` with different pairs, reading the table at `cursor`. False when all attempts
   // gave degenerate samples.
-  static bool DrawSample(PairSpan pairs, std::span<PointPair> sample, int& cursor, int attempts);
+  static bool DrawSample(PairSpan pairs, std::span<MatchedPair> sample, int& cursor, int attempts);
   // Whether no three of the sample's sources, or targets, lie on a line.
-  static bool CheckSample(PairSpan sample, Point<float> PointPair::*end);
+  static bool CheckSample(PairSpan sample, Point<float> MatchedPair::*end);
 
  protected:
   explicit ModelEstimator(int samplePoints) : samplePoints_(samplePoints) {}

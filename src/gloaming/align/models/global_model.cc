@@ -17,10 +17,10 @@ constexpr int kMinPairsToClean = 7;
 
 struct Region {
   Label label = Label::kNone;
-  PointPairs pairs;
+  MatchedPairs pairs;
   // The first estimate, which only serves to tell good pairs from bad ones, and what bore it out.
   std::optional<FittedModel> rough;
-  PointPairs roughInliers;
+  MatchedPairs roughInliers;
 };
 
 struct Regions {
@@ -31,7 +31,7 @@ struct Regions {
   }
 
   void add(PairSpan pairs) {
-    for (const PointPair& pair : pairs) all[grid.cellOf(pair.source)].pairs.Append(pair);
+    for (const MatchedPair& pair : pairs) all[grid.cellOf(pair.source)].pairs.Append(pair);
   }
 
   CellGrid grid;
@@ -47,7 +47,7 @@ void FilterRegionInliers(Region& region) {
   if (region.pairs.size() < kMinPairsToClean) return region.pairs.Clear();
   if (region.label != Label::kNone) return;
   const auto fit = FitAffineRansac(region.pairs, kRegionAffineThreshold);
-  region.pairs = fit ? fit->inliersOf(region.pairs) : PointPairs();
+  region.pairs = fit ? fit->inliersOf(region.pairs) : MatchedPairs();
 }
 
 void FitRegionHomographies(Region& region) {
@@ -67,7 +67,7 @@ bool fitRoughModels(Regions& regions) {
     FitRegionHomographies(region);
     regions.all[i] = std::move(region);
   });
-  PointPairs inliers;
+  MatchedPairs inliers;
   for (const Region& region : regions.all) inliers.AppendRange(region.roughInliers);
   const auto common = ifPlausible(FitHomographyRansac(inliers, kRegionHomographyThreshold));
   for (Region& region : regions.all) {
@@ -77,7 +77,7 @@ bool fitRoughModels(Regions& regions) {
 }
 
 // To within a pixel.
-bool explains(const FittedModel& m, const PointPair& pair) {
+bool explains(const FittedModel& m, const MatchedPair& pair) {
   const double x = pair.source.x, y = pair.source.y;
   const float w = static_cast<float>(1 / (m[6] * x + m[7] * y + 1));
   const float dx = static_cast<float>((m[2] + (m[0] * x + m[1] * y)) * w) - pair.target.x;
@@ -85,7 +85,7 @@ bool explains(const FittedModel& m, const PointPair& pair) {
   return dx * dx + dy * dy < 1;
 }
 
-bool isConsistent(const Regions& regions, const PointPair& pair) {
+bool isConsistent(const Regions& regions, const MatchedPair& pair) {
   return regions.all[regions.grid.cellOf(pair.source)].label != Label::kNone ||
          std::ranges::any_of(regions.all, [&](const Region& region) {
            return region.rough && explains(*region.rough, pair);
@@ -99,11 +99,11 @@ bool fitWholeScene(PairSpan pairs, GlobalModels& models) {
 }
 
 // One model for each value of the mask; `pairs` keeps their inliers.
-bool fitSceneByMask(ConstPlane<u8> mask, Size image, PointPairs& pairs, GlobalModels& models) {
-  const PointPairs all = std::exchange(pairs, {});
+bool fitSceneByMask(ConstPlane<u8> mask, Size image, MatchedPairs& pairs, GlobalModels& models) {
+  const MatchedPairs all = std::exchange(pairs, {});
   const auto fitPart = [&](Label label) {
-    const PointPairs part = filtered(
-        all, [&](const PointPair& pair) { return labelAt(mask, pair.source, image) == label; });
+    const MatchedPairs part = filtered(
+        all, [&](const MatchedPair& pair) { return labelAt(mask, pair.source, image) == label; });
     const auto fit = FitHomographyRansac(part, kFinalThreshold);
     if (fit) pairs.AppendRange(fit->inliersOf(part));
     return ifPlausible(fit);
@@ -130,24 +130,24 @@ void FitRegionModels(const Regions& regions, GlobalModels& models) {
 
 }  // namespace
 
-Result EstimateGlobalModel(PointPairs& pairs, const RegionLabels& scene, Size image,
+Result EstimateGlobalModel(MatchedPairs& pairs, const RegionLabels& scene, Size image,
                            GlobalModels& models) {
   if (pairs.size() < kMinPairs) return kTooFewPairs;
   const auto affine = FitAffineRansac(pairs, kFinalThreshold);
   if (!affine) return kNoGlobalModel;
   models.global = affine->model;
 
-  PointPairs considered = pairs;
+  MatchedPairs considered = pairs;
   if (scene.mask.empty()) {
     const auto loose = FitAffineRansac(pairs, kLooseThreshold);
-    considered = loose ? loose->inliersOf(pairs) : PointPairs();
+    considered = loose ? loose->inliersOf(pairs) : MatchedPairs();
   }
   if (considered.size() < kMinPairsForRegions) return kNoLocalModels;
 
   Regions regions(image, scene);
   regions.add(considered);
   if (!fitRoughModels(regions)) return kNoLocalModels;
-  pairs = filtered(pairs, [&](const PointPair& pair) { return isConsistent(regions, pair); });
+  pairs = filtered(pairs, [&](const MatchedPair& pair) { return isConsistent(regions, pair); });
 
   if (scene.mask.empty()) {
     if (!fitWholeScene(pairs, models)) return kNoLocalModels;

@@ -31,7 +31,7 @@ struct GlobalModels {
 
 // Also drops from `pairs` those that no region's model explains. kTooFewPairs and kNoGlobalModel
 // write nothing; after kNoLocalModels only `models.global` counts, and is affine.
-[[nodiscard]] Result EstimateGlobalModel(PointPairs& pairs, const RegionLabels& scene, Size image,
+[[nodiscard]] Result EstimateGlobalModel(MatchedPairs& pairs, const RegionLabels& scene, Size image,
                                          GlobalModels& models);
 
 }  // namespace lowlux::gloaming::align

@@ -24,14 +24,14 @@ struct Normalisation {
   }
 };
 
-std::optional<Normalisation> normalisationOf(PairSpan pairs, Point<float> PointPair::*end) {
+std::optional<Normalisation> normalisationOf(PairSpan pairs, Point<float> MatchedPair::*end) {
   const double count = static_cast<double>(pairs.size());
   Point<double> sum;
-  for (const PointPair& pair : pairs) sum = sum + widened(pair.*end);
+  for (const MatchedPair& pair : pairs) sum = sum + widened(pair.*end);
   const Point<double> centre{sum.x / count, sum.y / count};
 
   Point<double> spread;
-  for (const PointPair& pair : pairs) {
+  for (const MatchedPair& pair : pairs) {
     const Point<double> offset = widened(pair.*end) - centre;
     spread = spread + Point<double>{std::abs(offset.x), std::abs(offset.y)};
   }
@@ -44,12 +44,12 @@ std::optional<Normalisation> normalisationOf(PairSpan pairs, Point<float> PointP
 // Each pair gives two equations that are linear in the nine values. The values of length 1 that
 // fit them best are the last eigenvector of the sum of their outer products.
 std::optional<FittedModel> HomographyEstimator::FitModel(PairSpan pairs) const {
-  const auto from = normalisationOf(pairs, &PointPair::source);
-  const auto to = normalisationOf(pairs, &PointPair::target);
+  const auto from = normalisationOf(pairs, &MatchedPair::source);
+  const auto to = normalisationOf(pairs, &MatchedPair::target);
   if (!from || !to) return std::nullopt;
 
   double products[9 * 9] = {};
-  for (const PointPair& pair : pairs) {
+  for (const MatchedPair& pair : pairs) {
     const auto [x, y] = from->of(pair.source);
     const auto [u, v] = to->of(pair.target);
     const double a[9] = {x, y, 1, 0, 0, 0, -u * x, -u * y, -u};
@@ -72,7 +72,7 @@ std::optional<FittedModel> HomographyEstimator::FitModel(PairSpan pairs) const {
 
 void HomographyEstimator::ComputeErrors(PairSpan pairs, const FittedModel& m,
                                         std::span<float> errors) const {
-  std::ranges::transform(pairs, errors.begin(), [m](const PointPair& pair) {
+  std::ranges::transform(pairs, errors.begin(), [m](const MatchedPair& pair) {
     const auto [x, y] = widened(pair.source);
     const double w = 1 / (m[6] * x + m[7] * y + 1);
     const double dx = (m[0] * x + m[1] * y + m[2]) * w - pair.target.x;
@@ -98,7 +98,7 @@ std::optional<FittedModel> AffineEstimator::FitModel(PairSpan pairs) const {
 
 void AffineEstimator::ComputeErrors(PairSpan pairs, const FittedModel& model,
                                     std::span<float> errors) const {
-  std::ranges::transform(pairs, errors.begin(), [m = model.as<float>()](const PointPair& pair) {
+  std::ranges::transform(pairs, errors.begin(), [m = model.as<float>()](const MatchedPair& pair) {
     const auto [x, y] = pair.source;
     const float dx = m[0] * x + m[1] * y + m[2] - pair.target.x;
     const float dy = m[3] * x + m[4] * y + m[5] - pair.target.y;

@@ -97,7 +97,7 @@ MeshModels uniformMesh(const Model& model, int side) {
 void EstimateMeshLevel(const PointSetList& settings, std::span<FittedModel> cells, int side,
                        const FittedModel& global, std::span<const Label> labels, PairSpan pairs,
                        Size image) {
-  const std::vector<PointPairs> pairsByCell = CellGrid::covering(image, side).group(pairs);
+  const std::vector<MatchedPairs> pairsByCell = CellGrid::covering(image, side).group(pairs);
   for (int cell = 0; cell < side * side; ++cell) {
     if (!labels.empty() && labels[cell] != Label::kNone) continue;
     if (pairsByCell[cell].size() >= kMinPairsPerCell) {
@@ -122,8 +122,8 @@ std::vector<Model> SmoothCellModels(std::span<const FittedModel> cells, int side
   return smoothed;
 }
 
-Result EstimateMeshModels(const PointSetList& settings, const SceneLabels& scene, PointPairs pairs,
-                          Size image, MeshModels& models) {
+Result EstimateMeshModels(const PointSetList& settings, const SceneLabels& scene,
+                          MatchedPairs pairs, Size image, MeshModels& models) {
   const int side = settings.gridSide;
   assert(side == 3 || side == 6 || side == 12);
   GlobalModels coarse;
@@ -148,7 +148,7 @@ Result EstimateMeshModels(const PointSetList& settings, const SceneLabels& scene
 }
 
 Result EstimateFrameModels(const PointSetList& settings, const SceneLabels& scene,
-                           const PointPairs& pairs, Size image, MeshModels& models) {
+                           const MatchedPairs& pairs, Size image, MeshModels& models) {
   if (settings.meshLevel >= 0) {
     return EstimateMeshModels(settings, scene, pairs, image, models);
   }

@@ -37,10 +37,10 @@ struct MeshModels {
 // the global affine one; where not even that, the result is kTooFewPairs or kNoGlobalModel, and all
 // are the identity.
 [[nodiscard]] Result EstimateMeshModels(const PointSetList& settings, const SceneLabels& scene,
-                                        PointPairs pairs, Size image, MeshModels& models);
+                                        MatchedPairs pairs, Size image, MeshModels& models);
 // The same, or only a global model, by FitCheckedModel, when the settings ask for no mesh.
 [[nodiscard]] Result EstimateFrameModels(const PointSetList& settings, const SceneLabels& scene,
-                                         const PointPairs& pairs, Size image, MeshModels& models);
+                                         const MatchedPairs& pairs, Size image, MeshModels& models);
 
 // Refits the cells that hold more than five pairs. With `labels`, labelled cells stay and those
 // with fewer pairs take the global model.

@@ -43,8 +43,8 @@ std::optional<Consensus> fitRefined(const ModelEstimator& estimator, PairSpan pa
 
 }  // namespace
 
-PointPairs Consensus::inliersOf(PairSpan pairs) const {
-  PointPairs inliers;
+MatchedPairs Consensus::inliersOf(PairSpan pairs) const {
+  MatchedPairs inliers;
   inliers.Reserve(static_cast<int>(pairs.size()));
   for (std::size_t i = 0; i < pairs.size(); ++i) {
     if (mask[i]) inliers.Append(pairs[i]);
@@ -52,7 +52,7 @@ PointPairs Consensus::inliersOf(PairSpan pairs) const {
   return inliers;
 }
 
-bool ModelEstimator::CheckSample(PairSpan sample, Point<float> PointPair::*end) {
+bool ModelEstimator::CheckSample(PairSpan sample, Point<float> MatchedPair::*end) {
   for (std::size_t i = 2; i < sample.size(); ++i) {
     for (std::size_t j = 1; j < i; ++j) {
       for (std::size_t k = 0; k < j; ++k) {
@@ -63,7 +63,7 @@ bool ModelEstimator::CheckSample(PairSpan sample, Point<float> PointPair::*end) 
   return true;
 }
 
-bool ModelEstimator::DrawSample(PairSpan pairs, std::span<PointPair> sample, int& cursor,
+bool ModelEstimator::DrawSample(PairSpan pairs, std::span<MatchedPair> sample, int& cursor,
                                 int attempts) {
   assert(pairs.size() >= sample.size());
   std::vector<std::size_t> drawn;
@@ -77,7 +77,7 @@ bool ModelEstimator::DrawSample(PairSpan pairs, std::span<PointPair> sample, int
       sample[drawn.size()] = pairs[index];
       drawn.push_back(index);
     }
-    if (CheckSample(sample, &PointPair::source) && CheckSample(sample, &PointPair::target)) {
+    if (CheckSample(sample, &MatchedPair::source) && CheckSample(sample, &MatchedPair::target)) {
       return true;
     }
   }
@@ -98,7 +98,7 @@ std::optional<Consensus> ModelEstimator::Run(PairSpan pairs, int maxIterations, 
   const int count = static_cast<int>(pairs.size());
   if (count <= samplePoints_) return std::nullopt;
 
-  std::vector<PointPair> sample(samplePoints_);
+  std::vector<MatchedPair> sample(samplePoints_);
   std::vector<float> errors(count);
   InlierMask mask;
   std::optional<Consensus> best;

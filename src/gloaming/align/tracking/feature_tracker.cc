@@ -72,10 +72,10 @@ Result LkTrackPoints(const FeatureTracker& tracker, TrackedImage& frame, Tracks&
   return kOk;
 }
 
-PointPairs trackPairs(const FeatureTracker& tracker, TrackedImage& frame) {
+MatchedPairs trackPairs(const FeatureTracker& tracker, TrackedImage& frame) {
   Tracks tracks;
   if (LkTrackPoints(tracker, frame, tracks) != kOk) return {};
-  PointPairs pairs;
+  MatchedPairs pairs;
   for (const PointMatch& match : tracks.matches) {
     pairs.Append({tracker.points[match.trainIndex] * tracker.trackingScale,
                   tracks.positions[match.queryIndex]});
@@ -85,11 +85,11 @@ PointPairs trackPairs(const FeatureTracker& tracker, TrackedImage& frame) {
 
 FrameMotion TrackFrameToReference(const FeatureTracker& tracker, TrackedImage& frame) {
   const PointSetList settings;
-  const PointPairs pairs = trackPairs(tracker, frame);
+  const MatchedPairs pairs = trackPairs(tracker, frame);
   const Size size = frame.luma.size();
   FrameMotion motion;
   if (!tracker.sceneMask.empty()) {
-    const PointPairs masked = filtered(pairs, [&](const PointPair& pair) {
+    const MatchedPairs masked = filtered(pairs, [&](const MatchedPair& pair) {
       return labelAt(tracker.sceneMask, pair.source) == Label::kMasked;
     });
     FitGlobalModel(settings, masked, size, motion.masked, motion.status, true);

@@ -5,7 +5,7 @@
 #include <cfloat>
 
 #include "gloaming/align/model.h"
-#include "gloaming/align/models/point_pairs.h"
+#include "gloaming/align/models/matched_pairs.h"
 #include "gloaming/align/points/detector.h"
 #include "gloaming/align/tracking/lucas_kanade.h"
 
@@ -63,7 +63,7 @@ struct Tracks {
                                    Tracks& tracks);
 
 // The points that are found in the frame, both ends at full size.
-PointPairs trackPairs(const FeatureTracker& tracker, TrackedImage& frame);
+MatchedPairs trackPairs(const FeatureTracker& tracker, TrackedImage& frame);
 
 // A model stays the identity when too few points are found for it.
 struct FrameMotion {

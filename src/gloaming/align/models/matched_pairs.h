@@ -9,13 +9,13 @@
 namespace lowlux::gloaming::align {
 
 // A point of the reference, and where it was found in a frame.
-struct PointPair {
+struct MatchedPair {
   Point<float> source;
   Point<float> target;
 };
 
-using PointPairs = CowArray<PointPair>;
-using PairSpan = std::span<const PointPair>;
+using MatchedPairs = CowArray<MatchedPair>;
+using PairSpan = std::span<const MatchedPair>;
 
 // Cuts an image into side x side cells, numbered row by row.
 struct CellGrid {
@@ -38,9 +38,9 @@ struct CellGrid {
   }
 
   // For each cell the pairs whose source lies in it, in their order.
-  std::vector<PointPairs> group(PairSpan pairs) const {
-    std::vector<PointPairs> cells(count());
-    for (const PointPair& pair : pairs) cells[cellOf(pair.source)].Append(pair);
+  std::vector<MatchedPairs> group(PairSpan pairs) const {
+    std::vector<MatchedPairs> cells(count());
+    for (const MatchedPair& pair : pairs) cells[cellOf(pair.source)].Append(pair);
     return cells;
   }
 };
