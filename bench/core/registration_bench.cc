@@ -1,6 +1,6 @@
 #include <opencv2/imgproc.hpp>
 
-#include "core/motion/motion_estimation.h"
+#include "core/motion/trusted_motion.h"
 #include "core/reduce/downscale.h"
 #include "core/track/frame_tracker.h"
 #include "harness.h"
@@ -53,7 +53,7 @@ BENCHMARK(registration) {
       for (const TrackedPoint& point : tracker.trackerTrackFrame(memory(), frame)) {
         if (point.matchesWithin(44)) pairs.push_back(point.pair);
       }
-      estimateMotionModel(pairs, kWorkSize);
+      trustedMotion(pairs, kWorkSize);
     }
   };
   report(measure("track and fit 5 frames", registerFrames), yardstick);

@@ -136,11 +136,16 @@ MotionEstimate estimateMotionModel(std::span<const PointPair> pairs, Size image)
   }
   if (bestCount == 0) return {MotionEstimate::kImplausible, {}};
 
-  std::vector<PointPair> inliers;
-  std::ranges::copy_if(pairs, std::back_inserter(inliers), isInlierOf(best));
-  MotionEstimate refit = fit(bestCount >= kSampleSize ? inliers : sampler.sample(), image);
+  MotionEstimate refit =
+      fit(bestCount >= kSampleSize ? inliersOf(best, pairs) : sampler.sample(), image);
   if (!isPlausible(refit.model, image)) refit.model = best;
   return refit;
+}
+
+std::vector<PointPair> inliersOf(const MotionModel& model, std::span<const PointPair> pairs) {
+  std::vector<PointPair> inliers;
+  std::ranges::copy_if(pairs, std::back_inserter(inliers), isInlierOf(model));
+  return inliers;
 }
 
 void pointResiduals(std::span<PointPair> pairs, const MotionModel& model) {

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <span>
+#include <vector>
 
 #include "base/geometry.h"
 #include "core/motion/motion_model.h"
@@ -19,15 +20,15 @@ struct MotionEstimate {
 
   Status status = kFound;
   MotionModel model;
-
-  // What a frame is registered by: a failed estimate is not to be trusted.
-  MotionModel modelOrIdentity() const { return status == kFound ? model : MotionModel{}; }
 };
 
 // Fits models to random samples of five pairs, takes the plausible one that maps the most pairs
 // to within a pixel, and refits it to those. The same pairs always give the same model. Fewer
 // than five pairs give kTooFewPairs with their mean translation.
 MotionEstimate estimateMotionModel(std::span<const PointPair> pairs, Size image);
+
+// The pairs that the model maps to within a pixel.
+std::vector<PointPair> inliersOf(const MotionModel& model, std::span<const PointPair> pairs);
 
 // Replaces each (x1, y1) by its distance from where the model puts (x0, y0).
 void pointResiduals(std::span<PointPair> pairs, const MotionModel& model);

@@ -9,6 +9,11 @@ namespace {
 
 constexpr double kSingular = 1e-12;  // of a determinant
 
+constexpr double kHintImportance = 0.1;
+
+// In square pixels: the tracker's error against the turns of a hand.
+constexpr double kTurnDoubt = 900;
+
 constexpr double kMinDenominator = 0.05;
 constexpr double kMaxShear = 0.06977777777777779;  // 4 degrees
 constexpr double kMinScale = 0.95;
@@ -42,19 +47,21 @@ struct AffineFunction {
 // Weighted statistics of a set of pairs. A quantity is any function of an Observation.
 class Regression {
  public:
-  Regression(std::span<const PointPair> pairs, Size image) {
+  Regression(std::span<const PointPair> pairs, Size image, std::span<const PointPair> hints = {}) {
     const double centreX = image.width / 2;
     const double centreY = image.height / 2;
     const double ring = std::trunc(std::sqrt(centreX * centreX + centreY * centreY) / 3);
-    observations_.reserve(pairs.size());
-    for (const PointPair& pair : pairs) {
+    const auto observe = [&](const PointPair& pair, double importance) {
       const double dx = pair.x0 - centreX;
       const double dy = pair.y0 - centreY;
       const double distance = std::sqrt(dx * dx + dy * dy);
-      const double weight = 1 + (distance > ring) + (distance > 2 * ring);
+      const double weight = importance * (1 + (distance > ring) + (distance > 2 * ring));
       observations_.push_back({{pair.x0, pair.y0}, {pair.x1, pair.y1}, weight});
       totalWeight_ += weight;
-    }
+    };
+    observations_.reserve(pairs.size() + hints.size());
+    for (const PointPair& pair : pairs) observe(pair, 1);
+    for (const PointPair& hint : hints) observe(hint, kHintImportance);
     centre_ = {mean([](auto& o) { return o.from.x; }), mean([](auto& o) { return o.from.y; })};
     spread_ = {mean([&](auto& o) { return centredX(o) * centredX(o); }),
                mean([&](auto& o) { return centredX(o) * centredY(o); }),
@@ -122,8 +129,9 @@ std::array<double, 2> fitPerspective(const Regression& regression) {
 
 }  // namespace
 
-std::optional<MotionModel> fitMotionModel(std::span<const PointPair> pairs, Size image) {
-  const Regression regression(pairs, image);
+std::optional<MotionModel> fitMotionModel(std::span<const PointPair> pairs, Size image,
+                                          std::span<const PointPair> hints) {
+  const Regression regression(pairs, image, hints);
   if (regression.isCollinear()) return std::nullopt;
 
   MotionModel model{.p = fitPerspective(regression)};
@@ -138,6 +146,28 @@ MotionModel fitTranslation(std::span<const PointPair> pairs, Size image) {
   const Regression regression(pairs, image);
   return {.t = {regression.mean([](auto& o) { return o.to.x - o.from.x; }),
                 regression.mean([](auto& o) { return o.to.y - o.from.y; })}};
+}
+
+MotionModel fitTurnAndShift(std::span<const PointPair> pairs) {
+  Position from, to;
+  for (const PointPair& pair : pairs) {
+    from = from + Position{pair.x0, pair.y0} * (1.0 / pairs.size());
+    to = to + Position{pair.x1, pair.y1} * (1.0 / pairs.size());
+  }
+  // The turn's cosine and sine, as yet of any length.
+  double along = kTurnDoubt;
+  double across = 0;
+  for (const PointPair& pair : pairs) {
+    const Position u = Position{pair.x0, pair.y0} - from;
+    const Position v = Position{pair.x1, pair.y1} - to;
+    along += u.x * v.x + u.y * v.y;
+    across += u.x * v.y - u.y * v.x;
+  }
+  const double length = std::sqrt(along * along + across * across);
+  const double c = along / length;
+  const double s = across / length;
+  return {.A = {c, -s, s, c},
+          .t = {to.x - c * from.x + s * from.y, to.y - s * from.x - c * from.y}};
 }
 
 bool isPlausible(const MotionModel& model, Size image) {

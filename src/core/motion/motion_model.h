@@ -9,6 +9,11 @@ namespace lowlux {
 // In pixels.
 using Position = Point<double>;
 
+constexpr std::array<Position, 4> cornersOf(Size image) {
+  const double width = image.width, height = image.height;
+  return {{{0, 0}, {width, 0}, {0, height}, {width, height}}};
+}
+
 // Takes a position v of the anchor to the same scene point in another frame:
 // (A v + t) / (1 - p . v). The default is the identity.
 struct MotionModel {

@@ -1,7 +1,6 @@
 #include "pipelines/align/registration.h"
 
 #include <algorithm>
-#include <array>
 #include <cmath>
 #include <numeric>
 #include <optional>
@@ -9,7 +8,7 @@
 
 #include "base/log.h"
 #include "base/map_in_parts.h"
-#include "core/motion/motion_estimation.h"
+#include "core/motion/trusted_motion.h"
 #include "core/motion/warp.h"
 #include "core/reduce/downscale.h"
 #include "core/track/frame_tracker.h"
@@ -36,12 +35,10 @@ void sampleFrame(const Capture& capture, Frame& frame) {
 }
 
 bool staysInView(const MotionModel& model, Size size) {
-  const double width = size.width, height = size.height;
-  const std::array<Position, 4> corners{{{0, 0}, {width, 0}, {0, height}, {width, height}}};
-  return std::ranges::all_of(corners, [&](Position corner) {
+  return std::ranges::all_of(cornersOf(size), [&](Position corner) {
     const Position moved = model.map(corner);
-    return std::abs(moved.x - corner.x) <= kFarthestMove * width &&
-           std::abs(moved.y - corner.y) <= kFarthestMove * height;
+    return std::abs(moved.x - corner.x) <= kFarthestMove * size.width &&
+           std::abs(moved.y - corner.y) <= kFarthestMove * size.height;
   });
 }
 
@@ -51,7 +48,7 @@ MotionModel estimateFrameTransform(MemoryManager* memory, const FrameTracker& tr
   for (const TrackedPoint& point : tracker.trackerTrackFrame(memory, luma)) {
     if (point.matchesWithin(kMatchDistance)) pairs.push_back(point.pair);
   }
-  const MotionModel model = estimateMotionModel(pairs, luma.size()).modelOrIdentity();
+  const MotionModel model = trustedMotion(pairs, luma.size());
   return staysInView(model, luma.size()) ? model : MotionModel{};
 }
 

@@ -45,7 +45,6 @@ TEST(MotionEstimation, FailsWithoutFivePairsOffALine) {
   const MotionEstimate estimate = estimateMotionModel(four, kImage);
   EXPECT_EQ(estimate.status, MotionEstimate::kTooFewPairs);
   EXPECT_EQ(estimate.model, (MotionModel{.t = {3, 2}}));
-  EXPECT_EQ(estimate.modelOrIdentity(), MotionModel{});
   EXPECT_EQ(estimateMotionModel({}, kImage).model, MotionModel{});
 
   std::vector<PointPair> line;

@@ -50,7 +50,7 @@ TEST(FrameTracker, RegistersAMovedPictureToAnEighthOfAPixelThoughAThirdOfThePoin
   Random random;
   for (std::size_t i = 0; i < pairs.size(); i += 3) pairs[i].x1 += random.between(3, 20);
 
-  const MotionModel model = estimateMotionModel(pairs, kSize).modelOrIdentity();
+  const MotionModel model = estimateMotionModel(pairs, kSize).model;
   for (const Position corner : {Position{0, 0}, {500, 0}, {0, 375}, {500, 375}}) {
     EXPECT_NEAR(model.map(corner).x, kShake.map(corner).x, 0.125);
     EXPECT_NEAR(model.map(corner).y, kShake.map(corner).y, 0.125);

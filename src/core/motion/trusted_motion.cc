@@ -1,0 +1,79 @@
+#include "core/motion/trusted_motion.h"
+
+#include <algorithm>
+#include <iterator>
+#include <vector>
+
+#include "core/motion/motion_estimation.h"
+#include "core/motion/motion_fit.h"
+
+namespace lowlux {
+namespace {
+
+constexpr double kMaxCornerError = 1;
+constexpr double kMaxDisagreement = 3;  // the most that a hand's turn makes of it
+
+bool isWithin(double distance, Position v) { return v.x * v.x + v.y * v.y <= distance * distance; }
+
+bool agreeAtCorners(const MotionModel& a, const MotionModel& b, Size image) {
+  return std::ranges::all_of(cornersOf(image), [&](Position corner) {
+    return isWithin(kMaxCornerError, a.map(corner) - b.map(corner));
+  });
+}
+
+// Neighbours follow each other in the list, so every third pair is one from everywhere.
+bool needsNoThirdOf(std::span<const PointPair> pairs, const MotionModel& model, Size image) {
+  constexpr std::size_t kFewestToFit = 4;
+  for (std::size_t third = 0; third < 3; ++third) {
+    std::vector<PointPair> others;
+    for (std::size_t i = 0; i < pairs.size(); ++i) {
+      if (i % 3 != third) others.push_back(pairs[i]);
+    }
+    if (others.size() < kFewestToFit) return false;
+    const auto refit = fitMotionModel(others, image);
+    if (!refit || !agreeAtCorners(*refit, model, image)) return false;
+  }
+  return true;
+}
+
+Position movementOf(const PointPair& pair) {
+  return Position{pair.x1, pair.y1} - Position{pair.x0, pair.y0};
+}
+
+// The largest group that moved as one of them did, if it is two pairs at least and the majority.
+std::vector<PointPair> movedAlike(std::span<const PointPair> pairs) {
+  std::vector<PointPair> largest;
+  for (const PointPair& leader : pairs) {
+    std::vector<PointPair> group;
+    std::ranges::copy_if(pairs, std::back_inserter(group), [&](const PointPair& pair) {
+      return isWithin(kMaxDisagreement, movementOf(pair) - movementOf(leader));
+    });
+    if (group.size() > largest.size()) largest = group;
+  }
+  if (largest.size() < 2 || 2 * largest.size() <= pairs.size()) return {};
+  return largest;
+}
+
+// Where the pairs say nothing about the corners, these follow the pairs' turn and shift.
+MotionModel fitWithSteadyCorners(std::span<const PointPair> pairs, Size image) {
+  const MotionModel turnAndShift = fitTurnAndShift(pairs);
+  std::vector<PointPair> hints;
+  for (const Position corner : cornersOf(image)) {
+    const auto [x, y] = turnAndShift.map(corner);
+    hints.push_back({float(corner.x), float(corner.y), float(x), float(y)});
+  }
+  return *fitMotionModel(pairs, image, hints);
+}
+
+}  // namespace
+
+MotionModel trustedMotion(std::span<const PointPair> pairs, Size image) {
+  const auto [status, model] = estimateMotionModel(pairs, image);
+  const bool found = status == MotionEstimate::kFound;
+  const std::vector<PointPair> agreeing = found ? inliersOf(model, pairs) : movedAlike(pairs);
+  if (agreeing.empty()) return {};
+  if (found && needsNoThirdOf(agreeing, model, image)) return model;
+  return fitWithSteadyCorners(agreeing, image);
+}
+
+}  // namespace lowlux
