@@ -52,6 +52,7 @@ Result attachWorkspace(VynNet* net, void* workspace, u32 size) {
   if (clears && !workspace && net->workspaceSize != 0) return kErrArgument;
   if (clears && workspace) std::memset(workspace, 0, size);
   net->workspaceBase = start - kBaseLead;
+  net->flags &= ~kOwnsWorkspace;  // which the copy of a bound image may have
   return kOk;
 }
 

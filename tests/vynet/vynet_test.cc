@@ -123,6 +123,13 @@ TEST(Vynet, BindsOnlyWhatBelongsTogether) {
          ++*std::ranges::max_element(elementsOf(&b.header(), plan.slots));
        },
        kErrMismatch, true},
+      {"a range that starts beyond the workspace",
+       [](Binding& b) {
+         objectAt<FreeBlock>(&b.header(), b.header().workspaceFreeList.offset).offset = 4096;
+       },
+       kErrMismatch, true},
+      {"the copy of a net that owned its workspace",
+       [](Binding& b) { b.header().flags |= kOwnsWorkspace; }, kOk, true},
       {"unknown kernel",
        [](Binding& b) {
          objectAt<u32>(&b.header(), objectAt<VynOp>(&b.header(), 232).opEnv) = kClassIdFlag | 653;

@@ -36,13 +36,12 @@ i64 plannedSizeOf(VynTensor tensor) {
   return byteSizeOf(tensor);
 }
 
-// Whether a tensor that has been placed lies in the reserved range, with all its planned size.
-bool liesInRange(VynNet* net, const VynTensor& tensor) {
-  const auto& plan = objectAt<VynMemPlanner>(net, net->planner);
-  const std::uintptr_t start = net->workspaceBase + kBaseLead + plan.base;
+// Whether a tensor that has been placed lies in the workspace, with all its planned size.
+bool liesInWorkspace(VynNet* net, const VynTensor& tensor) {
+  const i64 room = plannedWorkspaceSize(net);
+  const std::uintptr_t start = net->workspaceBase + kBaseLead;
   const i64 place = static_cast<i64>(reinterpret_cast<std::uintptr_t>(tensor.data) - start);
-  return place >= 0 && volumeOf(tensor.planned) <= plan.total &&
-         place + plannedSizeOf(tensor) <= plan.total;
+  return place >= 0 && volumeOf(tensor.planned) <= room && place + plannedSizeOf(tensor) <= room;
 }
 
 // The places of the tensors are fixed, so an input may shrink, but not grow.
@@ -181,7 +180,7 @@ Result mf_Vyn_NetBind(VynNet* net) {
     mf_Vyn_MemPlanner_AssignTensor(net, net->planner, tensor);
     auto& placed = objectAt<VynTensor>(net, tensor);
     if (volumeOf(placed.planned) == 0) placed.planned = placed.dims;
-    if (placed.data && !liesInRange(net, placed)) {
+    if (placed.data && !liesInWorkspace(net, placed)) {
       mf_Vyn_NetUnbind(net);
       return kErrMismatch;
     }

@@ -7,7 +7,7 @@
 
 namespace lowlux::vynet {
 
-// Gives the tensors their places. kErrMismatch if one does not lie in the planned range;
+// Gives the tensors their places. kErrMismatch if one does not lie in the workspace;
 // kErrArgument if an op has no kernel object of a known class, but it may be called again once they
 // have been generated.
 Result mf_Vyn_NetBind(VynNet* net);
