@@ -250,5 +250,17 @@ TEST(VynetNetHolder, ExchangesBytesWithAQuantisedNetwork) {
   }
 }
 
+TEST(VynetNetHolder, RefusesANetworkOfTheOtherType) {
+  for (const bool quantised : {false, true}) {
+    vynet::ModelBuilder builder;
+    builder.output(builder.input(
+        {1, 3, 1, 2}, {quantised ? vynet::VYN_DATATYPE_FLOAT32 : vynet::VYN_DATATYPE_U8}));
+    const vynet::Model model = builder.finish();
+    const FaceNetConfig config{{model.image, model.weights}, quantised, {}, {}, {}};
+    VynetNetHolder holder;
+    EXPECT_EQ(VynetNetHolderCreate(nullptr, config, holder), kInvalidArgument);
+  }
+}
+
 }  // namespace
 }  // namespace lowlux::facedetect

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cstring>
 
+#include "vynet/runtime/layer.h"
+
 namespace lowlux::facedetect {
 namespace {
 
@@ -54,6 +56,17 @@ void bindTensors(MemoryManager* memory, VynetNetHolder& holder) {
   }
 }
 
+// Whether the network takes and gives what the staging buffers hold.
+bool exchangesType(const VynetNetHolder& holder) {
+  VynNet* net = holder.net.get();
+  const DataType staged = holder.config.quantised ? VYN_DATATYPE_U8 : VYN_DATATYPE_FLOAT32;
+  const auto hasType = [=](Offset op) {
+    return Layer(net, op).params<UserBuffer>().dataType == staged;
+  };
+  return std::ranges::all_of(elementsOf(net, net->inputOps), hasType) &&
+         std::ranges::all_of(elementsOf(net, net->outputOps), hasType);
+}
+
 void stageInput(VynetNetHolder& holder) {
   const nn::Tensor<float> input = holder.input.firstItem();
   for (int c = 0; c < input.channels; ++c) {
@@ -94,7 +107,8 @@ Result VynetNetHolderCreate(MemoryManager* memory, const FaceNetConfig& config,
   if (const Result result = bindModel(memory, config.model, holder)) return result;
   bindTensors(memory, holder);
   const bool fits = holder.input.batch == 1 && holder.outputs.size() <= kMostOutputs &&
-                    holder.input.shape.channels == planesOf(config.crop.colourMode);
+                    holder.input.shape.channels == planesOf(config.crop.colourMode) &&
+                    exchangesType(holder);
   return fits ? kOk : kInvalidArgument;
 }
 

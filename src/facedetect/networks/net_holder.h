@@ -42,8 +42,8 @@ struct VynetNetHolder {
 };
 
 // Fills a new holder, whose tensors have the shapes that the model gives them. kInvalidArgument for
-// too many outputs, or an input that the crop does not fill; else the code of mf_Vyn_Init. Throws
-// std::bad_alloc.
+// too many outputs, an input that the crop does not fill, or floats where the configuration says
+// bytes; else the code of mf_Vyn_Init. Throws std::bad_alloc.
 [[nodiscard]] Result VynetNetHolderCreate(MemoryManager* memory, const FaceNetConfig& config,
                                           VynetNetHolder& holder);
 
