@@ -65,8 +65,8 @@ void mf_Vyn_GetVersion(Version* version);
 Result mf_Vyn_GetModelVersion(const void* image, const void* weights, Version* version);
 
 // Makes the image a net. kErrMismatch for another format version, weights of another model, a short
-// workspace or a tensor that leaves it; kErrMemory for a short image or short weights. A handle
-// that was set is to be released, also after a failure.
+// workspace, or a tensor that leaves it or has an absurd zero point; kErrMemory for a short image
+// or short weights. A handle that was set is to be released, also after a failure.
 Result mf_Vyn_Init(VynNet** handle, void* image, u32 imageSize, const void* weights,
                    u32 weightsSize, void* workspace, u32 workspaceSize, void* reserved);
 // The same with a workspace from the heap.

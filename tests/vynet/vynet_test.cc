@@ -128,6 +128,13 @@ TEST(Vynet, BindsOnlyWhatBelongsTogether) {
          objectAt<FreeBlock>(&b.header(), b.header().workspaceFreeList.offset).offset = 4096;
        },
        kErrMismatch, true},
+      {"an absurd zero point",
+       [](Binding& b) {
+         const VynList& tensors = b.header().tensors;
+         objectAt<VynTensor>(&b.header(), elementsOf(&b.header(), tensors)[1]).zeroPoint =
+             std::numeric_limits<i32>::min();
+       },
+       kErrMismatch, true},
       {"the copy of a net that owned its workspace",
        [](Binding& b) { b.header().flags |= kOwnsWorkspace; }, kOk, true},
       {"unknown kernel",

@@ -52,7 +52,7 @@ class WindowBand {
     for (int c = 0; c < src.channels; ++c) {
       for (int py = 0; py < phases_.height; ++py) {
         for (int px = 0; px < phases_.width; ++px, phase += planePitch_) {
-          const Point<i64> first{px - window_.pads.left,
+          const Point<i64> first{i64{px} - window_.pads.left,
                                  i64{rows.begin} * window_.stride.height + py - window_.pads.top};
           gather(src.plane(c), first, outside, {phase, pitch_, rows.size() + extraRows_, pitch_});
         }

@@ -13,6 +13,9 @@ namespace {
 
 constexpr u32 kAnyChange = kInputsChanged | kOutputsChanged | kShapesChanged;
 
+// Far below that of any bytes. The kernels subtract zero points in 32 bits.
+constexpr i32 kLowestZeroPoint = -(1 << 24);
+
 std::array<VynList*, 3> opLists(VynNet* net) {
   return {&net->inputOps, &net->middleOps, &net->outputOps};
 }
@@ -180,7 +183,7 @@ Result mf_Vyn_NetBind(VynNet* net) {
     mf_Vyn_MemPlanner_AssignTensor(net, net->planner, tensor);
     auto& placed = objectAt<VynTensor>(net, tensor);
     if (volumeOf(placed.planned) == 0) placed.planned = placed.dims;
-    if (placed.data && !liesInWorkspace(net, placed)) {
+    if (placed.data && (!liesInWorkspace(net, placed) || placed.zeroPoint < kLowestZeroPoint)) {
       mf_Vyn_NetUnbind(net);
       return kErrMismatch;
     }

@@ -7,9 +7,9 @@
 
 namespace lowlux::vynet {
 
-// Gives the tensors their places. kErrMismatch if one does not lie in the workspace;
-// kErrArgument if an op has no kernel object of a known class, but it may be called again once they
-// have been generated.
+// Gives the tensors their places. kErrMismatch if one does not lie in the workspace, or has an
+// absurd zero point; kErrArgument if an op has no kernel object of a known class, but it may be
+// called again once they have been generated.
 Result mf_Vyn_NetBind(VynNet* net);
 Result mf_Vyn_NetUnbind(VynNet* net);
 

@@ -94,6 +94,7 @@ TEST(FilterLayers, Examples) {
                       {floats({2}), floats({100}), floats({0.25})});
   };
   const Values plane{{1, 1, 2, 2}, {1, 2, 3, 4}};
+  constexpr i32 kLowest = std::numeric_limits<i32>::min();
   const ConvolutionParams two{{.outputs = 2, .kernel = {1, 3}}};
   const LayerCase cases[] = {
       {"ReLU", doubling(kFusedRelu), {row}, {row.dims, {0, 2, 8}}},
@@ -113,6 +114,13 @@ TEST(FilterLayers, Examples) {
         {bytes({2})}},
        {{row.dims, {1, 2, 3}, asBytes()}},
        {{1, 1, 1, 2}, {2, 4}, asBytes()}},
+      {"bytes, all taps far beyond the input",
+       {kConvolution,
+        ConvolutionParams{.filter = {.pads = {.top = 1, .left = kLowest, .right = -(kLowest + 1)}},
+                          .multiplier = 1},
+        {bytes({2})}},
+       {{row.dims, {1, 2, 3}, asBytes()}},
+       {{1, 1, 2, 2}, {0, 0, 0, 0}, asBytes()}},
       {"no weights", {kConvolution, two}, {row}, {}, kErrArgument},
       {"weights from an input",
        {kConvolution, two},

@@ -67,11 +67,12 @@ Result checkAppliedPad(const PST_DROVAPAD& pad) { return pad.isZero() ? kOk : ch
 }  // namespace
 
 Size PST_DROVACONVPARAM::outputSize(Size input) const {
-  const auto side = [](int room, int stride) { return (stride == 0 ? 0 : room / stride) + 1; };
+  const auto side = [](i64 length, int reach, int stride) {
+    return clampTo<int>((stride == 0 ? 0 : (length - reach) / stride) + 1);
+  };
   const Size padded = stConvPad.pads().around(input);
   const Size reach = window().reach();
-  return {side(padded.width - reach.width, iStride_w),
-          side(padded.height - reach.height, iStride_h)};
+  return {side(padded.width, reach.width, iStride_w), side(padded.height, reach.height, iStride_h)};
 }
 
 Result crvParamCheck(const PST_DROVAIMG& in, const PST_DROVACONVPARAM& param,

@@ -118,15 +118,14 @@ std::optional<Size> PST_DROVAPOOLPARAM::outputSize(Size padded, Size given) cons
     logInfo("ERROR: Training Frame Only Support (Caffe, Tensorflow, Pytorch, Maxnet) .\n");
     return std::nullopt;
   }
-  const auto side = [this](int room, int stride) {
+  const auto side = [this](i64 length, int kernel, int stride) {
     if (stride == 0) return 0;
-    const float steps = float(room) / float(stride);
-    return truncateTo<int>(iFramework == DROVA_FRAMEWORK_AA ? std::ceil(steps)
-                                                            : std::floor(steps)) +
-           1;
+    const float steps = float(length - kernel) / float(stride);
+    const float whole = iFramework == DROVA_FRAMEWORK_AA ? std::ceil(steps) : std::floor(steps);
+    return clampTo<int>(truncateTo<i64>(whole) + 1);
   };
-  return Size{side(padded.width - iKernelWth, iStrideWth),
-              side(padded.height - iKernelHgt, iStrideHgt)};
+  return Size{side(padded.width, iKernelWth, iStrideWth),
+              side(padded.height, iKernelHgt, iStrideHgt)};
 }
 
 Result dvPooling(const PST_DROVAIMG& in, const PST_DROVAPOOLPARAM& param, const PST_DROVAIMG& out,

@@ -34,10 +34,10 @@ Result scaleBytes(const Layer& layer) {
   const u8* scales = layer.channelData<u8>(0);
   const i32* biases = layer.channelData<i32>(layer.biasIndex());
   if (!scales || !biases) return reportShortBlob(__func__);
-  const i32 scaleZero = layer.blob(0).zeroPoint;
+  const auto scaleZero = static_cast<float>(layer.blob(0).zeroPoint);
   return mapBatch<u8>(layer, __func__, [&](auto src, auto dst) {
     nn::fillPositions(dst, [&](int c, int y, int x) {
-      const float slope = factor * static_cast<float>(scales[c] - scaleZero);
+      const float slope = factor * (scales[c] - scaleZero);
       return truncateTo<u8>((static_cast<float>(biases[c]) + 0.5f) + slope * src.at(c, y, x));
     });
   });

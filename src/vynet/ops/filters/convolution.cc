@@ -64,7 +64,7 @@ void convolveInParts(const VynConvArgs& call, const nn::Window& window, int grou
   const int parts = products < kWorthParts ? 1 : ceilDiv(output.height, kRowsPerPart);
   parallelFor({0, output.height}, parts, [&](Range rows) {
     nn::Window shifted = window;
-    shifted.pads.top -= rows.begin * window.stride.height;
+    shifted.pads.top = clampTo<int>(window.pads.top - i64{rows.begin} * window.stride.height);
     nn::convolve(call.input, call.filters, shifted, groups, {},
                  output.crop({0, rows.begin, output.width, rows.end}));
   });

@@ -7,10 +7,13 @@
 namespace lowlux::vynet {
 namespace {
 
+// Places in a window are worked out in 32 bits, so the last window has to end within them.
 template <typename T>
 bool isSound(const PoolingJob<T>& job) {
+  const Size extent = job.window.extent(job.output.size());
   return job.input.data && job.output.data && job.input.channels == job.output.channels &&
-         job.input.height > 0 && job.input.width > 0;
+         job.input.height > 0 && job.input.width > 0 &&
+         std::max(extent.width, extent.height) < std::numeric_limits<int>::max();
 }
 
 // How many cells of the window at `position` lie on the input or on these pads around it.

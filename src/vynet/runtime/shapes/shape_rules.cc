@@ -142,7 +142,7 @@ Result resizeNearest(const Layer& layer) {
     size = {divided(in.h, params.divisors.height), divided(in.w, params.divisors.width)};
   }
   if (params.mode == kNearestTruncate || params.mode == kNearestAlignCorners) {
-    const auto ratio = [less = params.mode == kNearestAlignCorners ? 1 : 0](i32 from, i32 to) {
+    const auto ratio = [less = params.mode == kNearestAlignCorners ? 1 : 0](i64 from, i64 to) {
       return to == less ? 0.0f : static_cast<float>(from - less) / (to - less);
     };
     params.ratios = {ratio(in.h, size.height), ratio(in.w, size.width)};
