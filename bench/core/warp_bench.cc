@@ -9,8 +9,8 @@ namespace lowlux::bench {
 
 // We warp the chroma too; OpenCV is given the luma alone.
 BENCHMARK(warpImage) {
-  const Image src = wicken::imageCreate(memory(), kFullSize, kNv21).value();
-  const Image dst = wicken::imageCreate(memory(), kFullSize, kNv21).value();
+  Image src = wicken::imageCreate(memory(), kFullSize, kNv21).value();
+  Image dst = wicken::imageCreate(memory(), kFullSize, kNv21).value();
   copyPlane(photoPlane(kFullSize).view(), lumaOf(src.record));
   fillPlane(chromaOf(src.record), 128);
 

@@ -26,11 +26,11 @@ BENCHMARK(denoiseModes) {
   const OwnedThreadPool threads = ThreadPool_Create(4);
   const LentPool lent(threads.get());
   const Plane<u8> pixels = frames[0];
-  const ImageRecord image{kNv21,
-                          kFullSize.width,
-                          kFullSize.height,
-                          {pixels.data, pixels.row(kFullSize.height)},
-                          {pixels.pitch, pixels.pitch}};
+  ImageRecord image{kNv21,
+                    kFullSize.width,
+                    kFullSize.height,
+                    {pixels.data, pixels.row(kFullSize.height)},
+                    {pixels.pitch, pixels.pitch}};
   const Plane<u8> luma = lumaOf(image);
   const ConstPlane<u8> noisy = photo.rows({0, kFullSize.height});
   const auto time = [&](const char* name, double goal, const std::function<void()>& run) {

@@ -66,7 +66,7 @@ void mergeGroup(MemoryManager* pool, const Group& group, Plane<u8> mask, ImageRe
   require(GloamingProcess(*engine, params, group.frames, output));
 }
 
-void reportSteps(const Group& group, const ImageRecord& output, const Timing& copy) {
+void reportSteps(const Group& group, ImageRecord output, const Timing& copy) {
   GloamingHandle engine;
   require(GloamingCreate(memory(), engine));
   const Burst burst{group.frames};

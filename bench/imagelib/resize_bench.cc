@@ -24,8 +24,8 @@ void resizeInto(const cv::Mat& src, cv::Mat dst, int interpolation) {
 // We always do both planes: luma cubic, chroma by the nearest pair. OpenCV is measured on luma
 // alone, which is the stricter yardstick, and on the same work.
 BENCHMARK(resizeCropAndScale) {
-  const Image src = photoNv21(1);
-  const Image dst = photoNv21(3);
+  Image src = photoNv21(1);
+  Image dst = photoNv21(3);
   Rect rect{8, 8, 3992, 2992};
   const Timing ours = measure("cropAndScale NV21", [&] {
     static_cast<void>(wicken::cropAndScale(memory(), src.record, dst.record, rect));

@@ -37,7 +37,7 @@ BENCHMARK(pyramid) {
   OwnedPlane<u8> weights(memory(), kFullSize);
   const auto guide = photoPlane(kWorkSize), mask = photoPlane(kWorkSize, 2);
   const GuideCoefs coefs = fitGuideCoefs(memory(), guide, mask);
-  const ImageRecord frames[] = {picture.record, frame.record};
+  ImageRecord frames[] = {picture.record, frame.record};
   const ConstPlane<u8> masks[] = {{}, weights};
 
   cv::Mat half;

@@ -13,8 +13,8 @@ BENCHMARK(toolkit) {
   const auto [width, height] = kFullSize;
   OwnedPlane<u8> yuv = photoPlane({width, height * 3 / 2});
   OwnedPlane<u8> bgr = photoPlane({3 * width, height});
-  const ImageRecord nv21{kNv21, width, height, {yuv.data, yuv.row(height)}, {width, width}};
-  const ImageRecord bgr24{kBgr24, width, height, {bgr.data}, {bgr.pitch}};
+  ImageRecord nv21{kNv21, width, height, {yuv.data, yuv.row(height)}, {width, width}};
+  ImageRecord bgr24{kBgr24, width, height, {bgr.data}, {bgr.pitch}};
   const Plane<u8> luma = yuv.rows({0, height});
   OwnedPlane<u8> turned(memory(), {height, width});
   OwnedPlane<u8> smaller(memory(), {2900, 2175});

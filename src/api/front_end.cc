@@ -18,7 +18,7 @@ long long wallClockMilliseconds() {
   return std::chrono::system_clock::now().time_since_epoch() / std::chrono::milliseconds(1);
 }
 
-Result fuse(const ApiHandle& handle, const InputFrameList& frames, const ImageRecord& output,
+Result fuse(const ApiHandle& handle, const InputFrameList& frames, ImageRecord output,
             CoreParams params, const FaceList& faces) {
   const FrameList list = frameListOf(frames);
   const ImageRecord& first = list.frames[0];
@@ -28,8 +28,7 @@ Result fuse(const ApiHandle& handle, const InputFrameList& frames, const ImageRe
                   first.i32Width, first.i32Height, kSmallestFrame.width, kSmallestFrame.height);
   }
   if (const Result refusal = checkBurst(list, output)) return refusal;
-  ImageRecord picture = output;
-  const Result result = runFusionPipeline(*handle.coreContext, list, picture, params, faces);
+  const Result result = runFusionPipeline(*handle.coreContext, list, output, params, faces);
   if (result != kOutOfMemory) return result;
   return refuse(kOutOfMemory, "%d frames of %d x %d need more memory than there is", list.count,
                 first.i32Width, first.i32Height);
@@ -38,7 +37,7 @@ Result fuse(const ApiHandle& handle, const InputFrameList& frames, const ImageRe
 }  // namespace
 
 Result ProcessFrames(const ApiHandle& handle, i32 iso, const InputFrameList& frames,
-                     const ImageRecord& output) {
+                     ImageRecord output) {
   const Settings settings = copySettings(handle);
   if (!isKnownDevice(settings.deviceId)) {
     return refuse(kUnsupported, "device %u is neither 1 nor 2", settings.deviceId);

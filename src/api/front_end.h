@@ -10,7 +10,7 @@ namespace lowlux {
 // and after when the handle asks for them. Frames under 1280 x 720 give kUnsupported, and the
 // normal exposure is copied so that the shot is not lost.
 [[nodiscard]] Result ProcessFrames(const ApiHandle& handle, i32 iso, const InputFrameList& frames,
-                                   const ImageRecord& output);
+                                   ImageRecord output);
 
 // A capture in bypass: copies the frame as CopyImageByFormat does, but a failure leaves the record
 // of the output as it was. Does nothing for a frame without pixels, or with the output's own.

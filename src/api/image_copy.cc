@@ -18,7 +18,7 @@ bool isWhole(const ImageRecord& image) {
   return image.i32Width >= 0 && hasAllPlanes(image);
 }
 
-Result checkPair(const ImageRecord& src, const ImageRecord& dst) {
+Result checkPair(const ImageRecord& src, ImageRecord dst) {
   if (src.u32Format != dst.u32Format || sizeOf(src) != sizeOf(dst)) return kInvalidArgument;
   if (!src.ppu8Plane[0] || !dst.ppu8Plane[0]) return kInvalidArgument;
   if (GetImageDataSize(src) < 1) return kUnsupported;
@@ -34,11 +34,11 @@ i64 copiedBytes(const ImageRecord& image, int plane) {
 
 }  // namespace
 
-Result copyKeepingPitches(const ImageRecord& src, const ImageRecord& dst) {
+Result copyKeepingPitches(const ImageRecord& src, ImageRecord dst) {
   if (const Result result = checkPair(src, dst); result != kOk) return result;
   const FormatLayout layout = storedLayoutOf(src.u32Format);
   for (int plane = 0; plane < layout.planes; ++plane) {
-    const Plane<u8> from = bytePlaneOf(src, plane, layout);
+    const ConstPlane<u8> from = bytePlaneOf(src, plane, layout);
     const Plane<u8> to = bytePlaneOf(dst, plane, layout);
     i64 left = copiedBytes(src, plane);
     for (int y = 0; left > 0; ++y, left -= from.pitch) {

@@ -9,7 +9,7 @@
 namespace lowlux {
 
 // Copies into the pitches that `dst` has.
-[[nodiscard]] Result copyKeepingPitches(const ImageRecord& src, const ImageRecord& dst);
+[[nodiscard]] Result copyKeepingPitches(const ImageRecord& src, ImageRecord dst);
 
 // `dst` takes the source's pitches (on kUnsupported too), unless one of its own is smaller: then it
 // has no room for them and keeps its own.

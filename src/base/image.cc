@@ -10,8 +10,7 @@ namespace {
 
 constexpr int kPitchAlignment = 4;
 
-Plane<u8> regionOf(const ImageRecord& image, const FormatLayout& layout, int index,
-                   const Rect& rect) {
+Plane<u8> regionOf(ImageRecord image, const FormatLayout& layout, int index, const Rect& rect) {
   const int pitch = image.i32Pitch[index];
   i64 left = layout.rowBytes(index, rect.left);
   i64 width = layout.rowBytes(index, rect.width());
@@ -26,11 +25,11 @@ Plane<u8> regionOf(const ImageRecord& image, const FormatLayout& layout, int ind
 
 }  // namespace
 
-Plane<u8> bytePlaneOf(const ImageRecord& image, int index) {
+Plane<u8> bytePlaneOf(ImageRecord image, int index) {
   return bytePlaneOf(image, index, layoutOf(image.u32Format).value());
 }
 
-Plane<u8> bytePlaneOf(const ImageRecord& image, int index, const FormatLayout& layout) {
+Plane<u8> bytePlaneOf(ImageRecord image, int index, const FormatLayout& layout) {
   return regionOf(image, layout, index, Rect::of(sizeOf(image)));
 }
 
@@ -85,7 +84,7 @@ std::optional<Image> imageCreate(MemoryManager* memory, Size size, PixelFormat f
   return Image{record, std::move(pixels)};
 }
 
-Result imageCopyRegion(const ImageRecord& src, const Rect& srcRect, const ImageRecord& dst,
+Result imageCopyRegion(const ImageRecord& src, const Rect& srcRect, ImageRecord dst,
                        const Rect& dstRect) {
   if (dst.u32Format != src.u32Format || !dstRect.liesIn(sizeOf(dst)) ||
       !srcRect.liesIn(sizeOf(src)) || dstRect.size() != srcRect.size()) {
@@ -95,7 +94,7 @@ Result imageCopyRegion(const ImageRecord& src, const Rect& srcRect, const ImageR
   if (!layout || familyOf(src.u32Format) == familyOf(kGray10)) return kUnsupported;
 
   for (int index = 0; index < layout->planes; ++index) {
-    const Plane<u8> from = regionOf(src, *layout, index, srcRect);
+    const ConstPlane<u8> from = regionOf(src, *layout, index, srcRect);
     Plane<u8> to = regionOf(dst, *layout, index, dstRect);
     to.width = std::min(to.width, from.width);
     copyPlane(from.crop(Rect::of(to.size())), to);
@@ -103,7 +102,7 @@ Result imageCopyRegion(const ImageRecord& src, const Rect& srcRect, const ImageR
   return kOk;
 }
 
-Result imageCopy(const ImageRecord& src, const ImageRecord& dst) {
+Result imageCopy(const ImageRecord& src, ImageRecord dst) {
   return imageCopyRegion(src, Rect::of(sizeOf(src)), dst, Rect::of(sizeOf(dst)));
 }
 

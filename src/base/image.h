@@ -1,5 +1,6 @@
 // ImageRecord, the descriptor that callers and engines exchange: views of its planes, images that
-// own their pixels, and copies. Like a Plane, a const record still has writable pixels.
+// own their pixels, and copies. A function writes the pixels of an image that it takes by value or
+// by a plain pointer, and only reads those that it takes by const& or const*.
 #pragma once
 
 #include <array>
@@ -24,19 +25,26 @@ constexpr ImageRecord withSize(ImageRecord image, Size size) {
 
 // One plane of an image of any format. A plane of chroma pairs is two samples wide per pair; of an
 // odd-sized image it includes the last pair as far as the pitch holds it.
-Plane<u8> bytePlaneOf(const ImageRecord& image, int index);
-Plane<u8> bytePlaneOf(const ImageRecord& image, int index, const FormatLayout& layout);
+Plane<u8> bytePlaneOf(ImageRecord image, int index);
+Plane<u8> bytePlaneOf(ImageRecord image, int index, const FormatLayout& layout);
 
+// The same in samples of T. A constant image lends its planes to be read only.
 template <typename T = u8>
-Plane<T> planeOf(const ImageRecord& image, int index) {
+Plane<T> planeOf(ImageRecord& image, int index) {
   constexpr int kBytes = sizeof(T);
   const Plane<u8> bytes = bytePlaneOf(image, index);
   return {reinterpret_cast<T*>(bytes.data), bytes.width / kBytes, bytes.height,
           bytes.pitch / kBytes};
 }
+template <typename T = u8>
+ConstPlane<T> planeOf(const ImageRecord& image, int index) {
+  return planeOf<T>(const_cast<ImageRecord&>(image), index);
+}
 
-inline Plane<u8> lumaOf(const ImageRecord& image) { return planeOf(image, 0); }
-inline Plane<u8> chromaOf(const ImageRecord& image) { return planeOf(image, 1); }
+inline Plane<u8> lumaOf(ImageRecord& image) { return planeOf(image, 0); }
+inline ConstPlane<u8> lumaOf(const ImageRecord& image) { return planeOf(image, 0); }
+inline Plane<u8> chromaOf(ImageRecord& image) { return planeOf(image, 1); }
+inline ConstPlane<u8> chromaOf(const ImageRecord& image) { return planeOf(image, 1); }
 
 // A plane as a grey image.
 // Also: PlaneRecordAsImage.
@@ -73,9 +81,9 @@ std::optional<Image> imageCreate(MemoryManager* memory, Size size, PixelFormat f
 
 // Copies between rectangles of one size, chroma pairs whole. kInvalidArgument when the formats
 // or sizes differ or a rectangle leaves its image; kUnsupported writes nothing.
-[[nodiscard]] Result imageCopyRegion(const ImageRecord& src, const Rect& srcRect,
-                                     const ImageRecord& dst, const Rect& dstRect);
-[[nodiscard]] Result imageCopy(const ImageRecord& src, const ImageRecord& dst);
+[[nodiscard]] Result imageCopyRegion(const ImageRecord& src, const Rect& srcRect, ImageRecord dst,
+                                     const Rect& dstRect);
+[[nodiscard]] Result imageCopy(const ImageRecord& src, ImageRecord dst);
 
 }  // namespace wicken
 }  // namespace lowlux

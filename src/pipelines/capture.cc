@@ -32,7 +32,7 @@ std::vector<Frame> darkestFirst(const FrameList& list, Size size) {
 }  // namespace
 
 Capture::Capture(MemoryManager* pool, const PipelineTraits& pipeline, const FrameList& list,
-                 const ImageRecord& outputImage, const CoreParams& tuning,
+                 ImageRecord outputImage, const CoreParams& tuning,
                  std::optional<OrientationCode> face)
     : memory(pool),
       traits(pipeline),

@@ -66,7 +66,7 @@ struct Capture {
   // Sorts the frames (of still frames, eight at most) and rounds their size; takes no working
   // memory yet. The caller's records are copied, never changed.
   Capture(MemoryManager* pool, const PipelineTraits& pipeline, const FrameList& list,
-          const ImageRecord& outputImage, const CoreParams& tuning,
+          ImageRecord outputImage, const CoreParams& tuning,
           std::optional<OrientationCode> face = {});
 
   int activeCount() const { return static_cast<int>(frames.size()); }

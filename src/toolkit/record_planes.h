@@ -13,7 +13,7 @@ inline bool hasPlanesOf(PixelFormat format, const ImageRecord& image) {
 }
 
 // Chroma sizes round down.
-inline Plane<u8> planeAs(PixelFormat format, const ImageRecord& image, int index = 0) {
+inline Plane<u8> planeAs(PixelFormat format, ImageRecord image, int index = 0) {
   const FormatLayout layout = *layoutOf(format);
   return {image.ppu8Plane[index], static_cast<int>(layout.rowBytes(index, image.i32Width)),
           layout.rows(index, image.i32Height), image.i32Pitch[index]};

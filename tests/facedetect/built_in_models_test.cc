@@ -14,8 +14,7 @@ constexpr int kSide = 384;
 
 FaceDetectorResult facesIn(const simulation::Scene& scene, int clockwiseDegrees) {
   simulation::Frame frame = simulation::shootBurst(scene, {6}, 1600).front();
-  const Image turned =
-      wicken::imageCreate(nullptr, {kSide, kSide}, frame.record().u32Format).value();
+  Image turned = wicken::imageCreate(nullptr, {kSide, kSide}, frame.record().u32Format).value();
   turnPlane(lumaOf(frame.record()), lumaOf(turned.record), clockwiseDegrees);
   turnPlane<2>(chromaOf(frame.record()), chromaOf(turned.record), clockwiseDegrees);
 

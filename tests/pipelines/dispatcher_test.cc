@@ -103,8 +103,9 @@ TEST(ScarceMemory, GivesTheSameBytesWhenFramesHaveToBeAlignedOneAfterTheOther) {
 TEST(StillFrames, AreThinnedToEightAndFusedByPipelineB) {
   const auto fuse = [](u32 initFlag, std::initializer_list<int> whiteFrames) {
     std::vector<Frame> frames(12, Frame(1280, 720));
-    for (Frame& frame : frames) fillPlane(lumaOf(frame.record()), 60);
-    for (const int i : whiteFrames) fillPlane(lumaOf(frames[i].record()), 255);
+    const auto paint = [](ImageRecord image, u8 level) { fillPlane(lumaOf(image), level); };
+    for (Frame& frame : frames) paint(frame.record(), 60);
+    for (const int i : whiteFrames) paint(frames[i].record(), 255);
     Frame picture(1280, 720);
     CoreParams params{};
     params.lBrightness = -20;  // out of range in pipeline A

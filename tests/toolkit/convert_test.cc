@@ -149,13 +149,14 @@ TEST(Converters, AgreeWithThePlainFormAndWithTheEngine) {
 
 TEST(Converters, RefuseWhatTheyCannotConvertAndWriteNothing) {
   const auto engine = ImgConvertCreate();
-  const TestImage src(kNv21, {4, 4}), dst(kBgr24, {4, 4});
+  TestImage src(kNv21, {4, 4}), dst(kBgr24, {4, 4});
   const std::vector<u8> before = dst.bytes();
   ImageRecord noChroma = src.record;
   noChroma.ppu8Plane[1] = nullptr;
-  const ImageRecord smaller = withSize(src.record, {4, 2}), narrow = withSize(dst.record, {1, 4});
+  ImageRecord smaller = withSize(src.record, {4, 2}), narrow = withSize(dst.record, {1, 4});
   const struct {
-    const ImageRecord *src, *dst;
+    const ImageRecord* src;
+    ImageRecord* dst;
     ImgStatus status;
   } cases[] = {{nullptr, &dst.record, ImgErrNull},
                {&noChroma, &dst.record, ImgErrNull},
@@ -195,7 +196,7 @@ TEST(Nv41, AveragesAndInterpolatesBothChannels) {
   const Rows coarse{{10, 20, 1, 1}, {30, 41, 1, 1}, {1, 1, 1, 1}, {1, 1, 1, 1}};
   const Rows fine{{10, 11, 10, 10}, {12, 13, 10, 11}, {0, 0, 8, 8}, {0, 4, 8, 8}};
   const struct {
-    ImgStatus (*convert)(const ImageRecord*, const ImageRecord*);
+    ImgStatus (*convert)(const ImageRecord*, ImageRecord*);
     bool enlarges, inPlace;
     Rows expected;
   } cases[] = {
@@ -221,8 +222,8 @@ TEST(Nv41, AveragesAndInterpolatesBothChannels) {
     auto pairs = pairsOf(c.enlarges ? coarse : fine), other = pairsOf(fine);
     const Plane<u8> result = c.inPlace ? pairs : other;
     const ImageRecord src{c.enlarges ? kNv41 : kNv21, 8, 8, {luma.data, pairs.data}, {8, 8}};
-    const ImageRecord dst{c.enlarges ? kNv21 : kNv41, 8, 8, {copy.data, result.data}, {8, 8}};
-    const ImageRecord uneven = withSize(dst, {8, 6});
+    ImageRecord dst{c.enlarges ? kNv21 : kNv41, 8, 8, {copy.data, result.data}, {8, 8}};
+    ImageRecord uneven = withSize(dst, {8, 6});
     EXPECT_EQ(c.convert(&src, &uneven), ImgErrUnsupported);
     ASSERT_EQ(c.convert(&src, &dst), ImgOk);
     const auto expected = pairsOf(c.expected);

@@ -152,7 +152,8 @@ TEST(YuvResizers, ASourceTooThinForChromaIsGrey) {
                {kI420, kI420, {1, 1}, ImgResizeI420},
                {kYuyv, kNv16, {1, 4}, ImgResizeYuyvToSp422}};
   for (const auto& [from, to, size, resize] : cases) {
-    const TestImage src(from, size), dst(to, {4, 4}, 7);
+    const TestImage src(from, size);
+    TestImage dst(to, {4, 4}, 7);
     ASSERT_EQ(resize(OddScratch(48).all(), &src.record, &dst.record), ImgOk);
     EXPECT_EQ(dst.planes[0].at(3, 3), src.planes[0].at(size.width - 1, size.height - 1));
     for (const int channel : {0, 1}) EXPECT_EQ(chromaAt(dst, channel, 3, 3), 128);
@@ -222,7 +223,8 @@ TEST(ImgResizeEngine, GivesTheBytesOfOneBandAndReportsWhatItCannotResize) {
     auto engine = ImgResizeCreate(pool);
     for (const PixelFormat format : {kGray8, kNv21, kI420}) {
       for (const int mode : {0, kResizeNearest}) {
-        const TestImage src(format, {31, 20}), dst(format, {18, 37}), expected(format, {18, 37});
+        const TestImage src(format, {31, 20});
+        TestImage dst(format, {18, 37}), expected(format, {18, 37});
         const ImgStatus status = format == kI420 ? ImgErrUnsupported : ImgOk;
         EXPECT_EQ(ImgResizeBand({}, &src.record, &expected.record, mode, {0, 37}), status);
         EXPECT_EQ(ImgResizeProcess(engine.get(), &src.record, &dst.record, mode), status);

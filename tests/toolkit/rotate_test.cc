@@ -25,13 +25,13 @@ TEST(ImgRotatePlane, TurnsByQuartersAndOtherwiseWritesNothing) {
 }
 
 TEST(ImgRotateNv21, TwoQuarterTurnsAreAMirrorAndAFlip) {
-  const TestImage src(kNv21, {16, 8}), turned(kNv21, {8, 16}), mirrored(kNv21, {16, 8}, 2);
-  const TestImage expected(kNv21, {16, 8}, 3);
+  const TestImage src(kNv21, {16, 8});
+  TestImage turned(kNv21, {8, 16}), mirrored(kNv21, {16, 8}, 2), expected(kNv21, {16, 8}, 3);
   ASSERT_EQ(ImgMirrorNv21(&src.record, &mirrored.record), ImgOk);
   ASSERT_EQ(ImgFlipNv21(&mirrored.record, &expected.record), ImgOk);
   EXPECT_EQ(mirrored.planes[1].at(14, 0), src.planes[1].at(0, 0));
   for (const int mode : {1, 3, 0}) {
-    const TestImage dst(kNv21, {16, 8}, 4);
+    TestImage dst(kNv21, {16, 8}, 4);
     if (mode != 0) ImgRotateNv21(&src.record, &turned.record, mode);
     ImgRotateNv21(mode != 0 ? &turned.record : &src.record, &dst.record, mode);
     EXPECT_EQ(dst.bytes(), expected.bytes());

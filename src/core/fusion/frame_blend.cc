@@ -22,8 +22,7 @@ void blendChromaRow(const u8* pairs, const u8* weights, u8* picture, int width) 
   }
 }
 
-void blendRows(const ImageRecord& frame, ConstPlane<u8> weights, const ImageRecord& picture,
-               Range rows) {
+void blendRows(const ImageRecord& frame, ConstPlane<u8> weights, ImageRecord picture, Range rows) {
   const ConstPlane<u8> luma = lumaOf(frame);
   const ConstPlane<u8> chroma = chromaOf(frame);
   const Plane<u8> pictureLuma = lumaOf(picture);
@@ -35,8 +34,7 @@ void blendRows(const ImageRecord& frame, ConstPlane<u8> weights, const ImageReco
   }
 }
 
-void blendFramesByMasks(std::span<const ImageRecord> frames,
-                        std::span<const ConstPlane<u8>> weights) {
+void blendFramesByMasks(std::span<ImageRecord> frames, std::span<const ConstPlane<u8>> weights) {
   const Size size = sizeOf(frames[0]);
   parallelFor({0, size.height}, partsFor(size), [&](Range rows) {
     for (std::size_t k = 1; k < frames.size(); ++k)

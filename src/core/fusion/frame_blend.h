@@ -25,12 +25,10 @@ void blendChromaRow(const u8* pairs, const u8* weights, u8* picture, int width);
 
 // These luma rows, and the chroma rows of the even ones. Both images are NV12, or both NV21, of the
 // weights' size, which is even.
-void blendRows(const ImageRecord& frame, ConstPlane<u8> weights, const ImageRecord& picture,
-               Range rows);
+void blendRows(const ImageRecord& frame, ConstPlane<u8> weights, ImageRecord picture, Range rows);
 
 // Lays frames[1], frames[2], ... over frames[0] in turn. weights[0] is not read.
 // Also: fillPlaneTable.
-void blendFramesByMasks(std::span<const ImageRecord> frames,
-                        std::span<const ConstPlane<u8>> weights);
+void blendFramesByMasks(std::span<ImageRecord> frames, std::span<const ConstPlane<u8>> weights);
 
 }  // namespace lowlux

@@ -62,7 +62,7 @@ Rect moved(const Rect& rect, int dx, int dy) {
 }
 
 // Returns the rectangle that was written; nothing for a format that cannot be copied so.
-std::optional<Rect> copyShifted(const ImageRecord& src, const ImageRecord& dst, Point<i64> shift,
+std::optional<Rect> copyShifted(const ImageRecord& src, ImageRecord dst, Point<i64> shift,
                                 const Rect& area) {
   const Rect whole = Rect::of(sizeOf(dst));
   const int dx = static_cast<int>(std::clamp<i64>(shift.x, -whole.right, whole.right));
@@ -175,12 +175,13 @@ int fullPlanesOf(PixelFormat format) {
 bool isMosaic(PixelFormat format) { return kBayer10 <= format && format < kBayer10 + 4; }
 
 // The image library's "grey" raw images have three samples a pixel.
-Plane<i16> triplesOf(const ImageRecord& image) {
-  return planeOf<i16>(
-      {kGray16, 3 * image.i32Width, image.i32Height, {image.ppu8Plane[0]}, {image.i32Pitch[0]}}, 0);
+Plane<i16> triplesOf(ImageRecord image) {
+  image.u32Format = kGray16;
+  image.i32Width *= 3;
+  return planeOf<i16>(image, 0);
 }
 
-void warpBlocks(const ImageRecord& src, const ImageRecord& dst, std::span<const WarpBlock> blocks) {
+void warpBlocks(const ImageRecord& src, ImageRecord dst, std::span<const WarpBlock> blocks) {
   const PixelFormat format = src.u32Format;
   for (int plane = 0; plane < fullPlanesOf(format); ++plane) {
     warpSamples(planeOf(src, plane), planeOf(dst, plane), blocks);
@@ -190,7 +191,7 @@ void warpBlocks(const ImageRecord& src, const ImageRecord& dst, std::span<const 
   if (format == kGray10Packed) warpTriples(triplesOf(src), triplesOf(dst), blocks);
 }
 
-void copyRegion(const ImageRecord& src, const ImageRecord& dst, const Rect& region) {
+void copyRegion(const ImageRecord& src, ImageRecord dst, const Rect& region) {
   copyPlane(lumaOf(src).crop(region), lumaOf(dst).crop(region));
   const Rect pairs{region.left, region.top / 2, region.right, region.bottom / 2};
   copyPlane(chromaOf(src).crop(pairs), chromaOf(dst).crop(pairs));
@@ -199,8 +200,8 @@ void copyRegion(const ImageRecord& src, const ImageRecord& dst, const Rect& regi
 // What a pixel without a source gets: nothing, or that of `src` at the same place.
 enum class Uncovered { kLeft, kCopied };
 
-Rect warpInBlocks(const ImageRecord& src, const ImageRecord& dst, const Mapping& mapping,
-                  const Rect& area, Uncovered uncovered) {
+Rect warpInBlocks(const ImageRecord& src, ImageRecord dst, const Mapping& mapping, const Rect& area,
+                  Uncovered uncovered) {
   const Rect whole = Rect::of(sizeOf(dst));
   if (area.empty()) return whole;
   const int firstStrip = area.top / kWarpBlockSize;
@@ -221,7 +222,7 @@ Rect warpInBlocks(const ImageRecord& src, const ImageRecord& dst, const Mapping&
 
 }  // namespace
 
-Rect warpImage(const ImageRecord& src, const ImageRecord& dst, const MotionModel& model,
+Rect warpImage(const ImageRecord& src, ImageRecord dst, const MotionModel& model,
                std::optional<Rect> area) {
   const Mapping mapping(model);
   const Rect whole = Rect::of(sizeOf(dst));
@@ -260,7 +261,7 @@ void copyImageOutsideRect(ConstPlane<u8> src, Plane<u8> dst, const Rect& rect) {
   }
 }
 
-void copyImageOutsideRect(const ImageRecord& src, const ImageRecord& dst, const Rect& rect) {
+void copyImageOutsideRect(const ImageRecord& src, ImageRecord dst, const Rect& rect) {
   const PixelFormat format = src.u32Format;
   if (format != dst.u32Format || sizeOf(src) != sizeOf(dst) || isSemiPlanar420(format)) return;
   for (int plane = 0; plane < fullPlanesOf(format); ++plane) {

@@ -19,7 +19,7 @@ namespace lowlux {
 //
 // A model that rounds to a shift by whole pixels is a wicken::imageCopyShifted, if that takes the
 // format. It returns the rectangle that was written when an area is given, else the whole image.
-Rect warpImage(const ImageRecord& src, const ImageRecord& dst, const MotionModel& model,
+Rect warpImage(const ImageRecord& src, ImageRecord dst, const MotionModel& model,
                std::optional<Rect> area = std::nullopt);
 
 // The same for a whole NV12 or NV21 frame of even size, without a copy of it to start from. The
@@ -30,6 +30,6 @@ Rect warpFrame(ImageRecord& frame, ImageRecord& spare, const MotionModel& model)
 // Copies the samples that lie outside `rect` between planes of one size; all when it is empty.
 void copyImageOutsideRect(ConstPlane<u8> src, Plane<u8> dst, const Rect& rect);
 // The same for grey or planar 4:4:4 images of one format and size. Leaves others alone.
-void copyImageOutsideRect(const ImageRecord& src, const ImageRecord& dst, const Rect& rect);
+void copyImageOutsideRect(const ImageRecord& src, ImageRecord dst, const Rect& rect);
 
 }  // namespace lowlux

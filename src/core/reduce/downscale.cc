@@ -99,7 +99,7 @@ Size blocksIn(Size region, int factor) {
   return {ceilDiv(region.width, 2 * factor) * 2, ceilDiv(region.height, factor)};
 }
 
-void repeatLastButOneRow(const ImageRecord& image) {
+void repeatLastButOneRow(ImageRecord image) {
   const int height = image.i32Height;
   if (height < 2) return;
   for (int index = 0; index < 3; ++index) {
@@ -137,8 +137,8 @@ void downscaleLumaBy8(ConstPlane<u8> luma, Plane<u8> small) {
   });
 }
 
-Result downscaleFrame(const ImageRecord& frame, const ImageRecord& out, Plane<u8> brightness,
-                      int factor, std::optional<Rect> region) {
+Result downscaleFrame(const ImageRecord& frame, ImageRecord out, Plane<u8> brightness, int factor,
+                      std::optional<Rect> region) {
   if (factor < 1) return kInvalidArgument;
   if (factor > kMaxFactor || !isSemiPlanar420(frame.u32Format)) return kOk;
   const Rect area = region.value_or(Rect::of(sizeOf(frame)));

@@ -21,8 +21,7 @@ void downscaleLumaBy8(ConstPlane<u8> luma, Plane<u8> small);
 //
 // Other frame formats and factors above 8 write nothing and succeed. kInvalidArgument for a factor
 // below 1, another output format, a frame without a chroma pair or a region that leaves the frame.
-[[nodiscard]] Result downscaleFrame(const ImageRecord& frame, const ImageRecord& out,
-                                    Plane<u8> brightness, int factor,
-                                    std::optional<Rect> region = std::nullopt);
+[[nodiscard]] Result downscaleFrame(const ImageRecord& frame, ImageRecord out, Plane<u8> brightness,
+                                    int factor, std::optional<Rect> region = std::nullopt);
 
 }  // namespace lowlux

@@ -29,9 +29,10 @@ OwnedPlane<u8> chromaPairsOf(MemoryManager* memory, const ImageRecord& frame) {
 Result prepareInput(const ImageRecord& frame, int angle, const NnModelContext& model, u8* input) {
   if (frame.u32Format != kI444) return NnModelPrepareInput(frame, {}, angle, model, input);
   const OwnedPlane<u8> pairs = chromaPairsOf(model.memory, frame);
-  const Plane<u8> luma = lumaOf(frame);
-  const ImageRecord nv21{
-      kNv21, luma.width, luma.height, {luma.data, pairs.data}, {luma.pitch, pairs.pitch}};
+  ImageRecord nv21 = frame;
+  nv21.u32Format = kNv21;
+  nv21.ppu8Plane[1] = pairs.data;
+  nv21.i32Pitch[1] = pairs.pitch;
   return NnModelPrepareInput(nv21, {}, angle, model, input);
 }
 

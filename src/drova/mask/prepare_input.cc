@@ -55,12 +55,13 @@ Image thickened(MemoryManager* memory, const ImageRecord& view) {
   Image copy = *wicken::imageCreate(memory, size, view.u32Format);
   padPlane(lumaOf(view), lumaOf(copy.record), {0, 0}, Border::kRepeat);
   const Size coloured = colouredPartOf(copy.record).size();
-  copyPlane(chromaOf(withSize(view, coloured)), chromaOf(withSize(copy.record, coloured)));
+  ImageRecord colouredCopy = withSize(copy.record, coloured);
+  copyPlane(chromaOf(withSize(view, coloured)), chromaOf(colouredCopy));
   return copy;
 }
 
 Result prepareYuv(const toolkit::Converter& convert, MemoryManager* memory, int angle,
-                  const ImageRecord& source, const ImageRecord& destination, const Rect& rect) {
+                  const ImageRecord& source, ImageRecord destination, const Rect& rect) {
   if (source.u32Format != convert.from || destination.u32Format != kBgr24 || rect.empty()) {
     return kInvalidArgument;
   }
@@ -68,21 +69,21 @@ Result prepareYuv(const toolkit::Converter& convert, MemoryManager* memory, int 
   Image cut{viewOf(source, rect), {}};
   if (colouredPartOf(cut.record).empty()) cut = thickened(memory, cut.record);
   const Size size = sizeOf(destination);
-  const Image resized = *wicken::imageCreate(memory, beforeTurning(size, angle), convert.from);
+  Image resized = *wicken::imageCreate(memory, beforeTurning(size, angle), convert.from);
   Buffer<u8> scratch(memory, toolkit::halfPixelScratchBytes(resized.record.i32Width));
   if (const Result failure = toolkit::ImgResizeNv21(scratch, &cut.record, &resized.record)) {
     return failure;
   }
   if (angle != 90 && angle != 180 && angle != 270) return convert(&resized.record, &destination);
 
-  const Image turned = *wicken::imageCreate(memory, size, convert.from);
+  Image turned = *wicken::imageCreate(memory, size, convert.from);
   toolkit::ImgRotatePlane(angle, lumaOf(resized.record), lumaOf(turned.record));
   toolkit::ImgRotateUvPlane(angle, chromaOf(resized.record), chromaOf(turned.record));
   return convert(&turned.record, &destination);
 }
 
 Result prepareYuvByArea(toolkit::Converter convert, MemoryManager* memory, int angle,
-                        const ImageRecord& source, const ImageRecord& destination, Rect rect) {
+                        const ImageRecord& source, ImageRecord destination, Rect rect) {
   convert.walk.step = {1, 1};  // or it would leave out an odd last row or column of the box
   rect = rect.intersected(colouredPartOf(source));
   if (source.u32Format != convert.from || destination.u32Format != kBgr24 || rect.empty()) {
@@ -90,7 +91,7 @@ Result prepareYuvByArea(toolkit::Converter convert, MemoryManager* memory, int a
   }
   const ImageRecord view = viewOf(source, rect);
   OwnedPlane<u8> converted = newPicture(memory, rect.size());
-  const ImageRecord convertedImage = bgrImageOf(converted);
+  ImageRecord convertedImage = bgrImageOf(converted);
   if (const Result failure = convert(&view, &convertedImage)) return failure;
   OwnedPlane<u8> resized = newPicture(memory, beforeTurning(sizeOf(destination), angle));
   NnResizeRgb24(converted, resized);
@@ -98,8 +99,8 @@ Result prepareYuvByArea(toolkit::Converter convert, MemoryManager* memory, int a
 }
 
 template <typename Resize>
-Result prepareRgb(const ImageRecord& source, const ImageRecord& destination, bool hasBox,
-                  const Rect& rect, Resize resize) {
+Result prepareRgb(const ImageRecord& source, ImageRecord destination, bool hasBox, const Rect& rect,
+                  Resize resize) {
   if (source.u32Format != kBgr24 || destination.u32Format != kBgr24 || rect.empty()) {
     return kInvalidArgument;
   }
@@ -111,7 +112,7 @@ Result prepareRgb(const ImageRecord& source, const ImageRecord& destination, boo
 }
 
 Result prepareAndTurnRgb(PrepareRgbInput* prepare, MemoryManager* memory, int angle,
-                         const ImageRecord& source, const ImageRecord& destination,
+                         const ImageRecord& source, ImageRecord destination,
                          std::optional<Rect> box) {
   OwnedPlane<u8> resized = newPicture(memory, beforeTurning(sizeOf(destination), angle));
   if (const Result failure = prepare(memory, source, bgrImageOf(resized), box)) return failure;
@@ -142,42 +143,42 @@ Result NnModelPrepareInput(const ImageRecord& source, std::optional<Rect> box, i
 }
 
 Result NnPrepareNv21Input(MemoryManager* memory, int angle, const ImageRecord& source,
-                          const ImageRecord& destination, std::optional<Rect> box) {
+                          ImageRecord destination, std::optional<Rect> box) {
   return prepareYuv(toolkit::ImgNv21ToRgb24, memory, angle, source, destination,
                     clipped(box, source));
 }
 
 Result NnPrepareNv12Input(MemoryManager* memory, int angle, const ImageRecord& source,
-                          const ImageRecord& destination, std::optional<Rect> box) {
+                          ImageRecord destination, std::optional<Rect> box) {
   return prepareYuv(toolkit::ImgNv12ToRgb24, memory, angle, source, destination,
                     clipped(box, source));
 }
 
 Result NnPrepareNv21InputArea(MemoryManager* memory, int angle, const ImageRecord& source,
-                              const ImageRecord& destination, std::optional<Rect> box) {
+                              ImageRecord destination, std::optional<Rect> box) {
   return prepareYuvByArea(toolkit::ImgNv21ToRgb24, memory, angle, source, destination,
                           clippedInclusive(box, source));
 }
 
 Result NnPrepareNv12InputArea(MemoryManager* memory, int angle, const ImageRecord& source,
-                              const ImageRecord& destination, std::optional<Rect> box) {
+                              ImageRecord destination, std::optional<Rect> box) {
   return prepareYuvByArea(toolkit::ImgNv12ToRgb24, memory, angle, source, destination,
                           clippedInclusive(box, source));
 }
 
 Result NnPrepareRgb24Input(MemoryManager* memory, const ImageRecord& source,
-                           const ImageRecord& destination, std::optional<Rect> box) {
+                           ImageRecord destination, std::optional<Rect> box) {
   return prepareRgb(source, destination, box.has_value(), clipped(box, source),
-                    [&](Plane<u8> src, Plane<u8> dst) -> Result {
+                    [&](ConstPlane<u8> src, Plane<u8> dst) -> Result {
                       Buffer<u8> scratch(memory, i64{16} * destination.i32Width);
                       return toolkit::ImgResizeRgb24(scratch, src, dst);
                     });
 }
 
-Result NnPrepareRgb24InputArea(MemoryManager*, const ImageRecord& source,
-                               const ImageRecord& destination, std::optional<Rect> box) {
+Result NnPrepareRgb24InputArea(MemoryManager*, const ImageRecord& source, ImageRecord destination,
+                               std::optional<Rect> box) {
   return prepareRgb(source, destination, box.has_value(), clippedInclusive(box, source),
-                    [](Plane<u8> src, Plane<u8> dst) {
+                    [](ConstPlane<u8> src, Plane<u8> dst) {
                       NnResizeRgb24(src, dst);
                       return kOk;
                     });

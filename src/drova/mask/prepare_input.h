@@ -10,9 +10,9 @@
 namespace lowlux::drova {
 
 using PrepareYuvInput = Result(MemoryManager* memory, int angle, const ImageRecord& source,
-                               const ImageRecord& destination, std::optional<Rect> box);
+                               ImageRecord destination, std::optional<Rect> box);
 using PrepareRgbInput = Result(MemoryManager* memory, const ImageRecord& source,
-                               const ImageRecord& destination, std::optional<Rect> box);
+                               ImageRecord destination, std::optional<Rect> box);
 
 // Bilinear. Any angle but 90, 180 and 270 leaves the picture as it is.
 PrepareYuvInput NnPrepareNv21Input;

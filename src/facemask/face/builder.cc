@@ -46,7 +46,7 @@ FaceMaskStatus measureFromLandmarks(MemoryManager* memory, const Landmarks16& po
 void synthesizeInYuv(MemoryManager* memory, const MaskImage& crop, const FaceMaskFaceInfo& face,
                      MaskPlaneView mask) {
   if (crop.format != MaskFormat::kBgr) return FaceMaskSynthesize(crop, face, mask);
-  const OwnedMaskImage yuv(memory, MaskFormat::kYuv444, crop.size);
+  OwnedMaskImage yuv(memory, MaskFormat::kYuv444, crop.size);
   MaskImageConvert(crop, yuv);
   FaceMaskSynthesize(yuv, face, mask);
 }

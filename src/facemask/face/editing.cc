@@ -138,7 +138,7 @@ FaceMaskStatus MaskPruneByColorStats(MemoryManager* memory, const MaskImage& ima
   constexpr int kPruning = 2;
   if (image.format != MaskFormat::kBgr) return FaceMaskErrFormat;
   if (source.size() != image.size || mask.size() != image.size) return FaceMaskErrBadValue;
-  const OwnedMaskImage yuv(memory, MaskFormat::kYuv444, image.size);
+  OwnedMaskImage yuv(memory, MaskFormat::kYuv444, image.size);
   OwnedPlane<Colour> colours(memory, image.size);
   MaskImageConvert(image, yuv);
   MaskImageToRaster(yuv, colours.view());

@@ -44,7 +44,7 @@ Rect pixelsOf(const Layout& layout, MaskPoint chroma) {
 
 }  // namespace
 
-void BgrToYuvKernel::operator()(const PlaneSet& bgr, const PlaneSet& yuv, Size size) const {
+void BgrToYuvKernel::operator()(const PlaneSet& bgr, PlaneSet yuv, Size size) const {
   const Components in(kTriples, bgr);
   const Components out(layout, yuv);
   const int countBits = layout.xShift + layout.yShift;
@@ -64,7 +64,7 @@ void BgrToYuvKernel::operator()(const PlaneSet& bgr, const PlaneSet& yuv, Size s
   });
 }
 
-void YuvToBgrKernel::operator()(const PlaneSet& yuv, const PlaneSet& bgr, Size size) const {
+void YuvToBgrKernel::operator()(const PlaneSet& yuv, PlaneSet bgr, Size size) const {
   const Components in(layout, yuv);
   const Components out(kTriples, bgr);
   const Size complete = layout.completePart(size);
@@ -84,7 +84,7 @@ u8 MaskRgbPixelToLuma(u8 red, u8 green, u8 blue) {
   return static_cast<u8>(roundedShift(exactLuma(red, green, blue), kBits));
 }
 
-void MaskRgbToLuma(const PlaneSet& rgb, const PlaneSet& luma, Size size) {
+void MaskRgbToLuma(const PlaneSet& rgb, PlaneSet luma, Size size) {
   const Components in(kTriples, rgb);
   const Components out(kI444Layout, luma);
   forEachPixel(size, [&](MaskPoint pixel) {

@@ -13,14 +13,14 @@ struct BgrToYuvKernel {
   Layout layout;
   ChromaMean mean = ChromaMean::kOfRoundedBytes;
 
-  void operator()(const PlaneSet& bgr, const PlaneSet& yuv, Size size) const;
+  void operator()(const PlaneSet& bgr, PlaneSet yuv, Size size) const;
 };
 
 // Works from the last pixel to the first, so packed 4:2:2 converts in place.
 struct YuvToBgrKernel {
   Layout layout;
 
-  void operator()(const PlaneSet& yuv, const PlaneSet& bgr, Size size) const;
+  void operator()(const PlaneSet& yuv, PlaneSet bgr, Size size) const;
 };
 
 inline constexpr BgrToYuvKernel MaskBgrToYuv444{kTriples};
@@ -44,6 +44,6 @@ inline constexpr YuvToBgrKernel MaskYuvBlock8ToBgr{kBlock8Layout};
 
 u8 MaskRgbPixelToLuma(u8 red, u8 green, u8 blue);
 // Red comes first here.
-void MaskRgbToLuma(const PlaneSet& rgb, const PlaneSet& luma, Size size);
+void MaskRgbToLuma(const PlaneSet& rgb, PlaneSet luma, Size size);
 
 }  // namespace lowlux::facemask

@@ -2,10 +2,10 @@
 
 namespace lowlux::facemask {
 
-FaceMaskStatus MaskImageDrawFace(MemoryManager* memory, const MaskImage& image,
+FaceMaskStatus MaskImageDrawFace(MemoryManager* memory, MaskImage image,
                                  const FaceMaskFaceInfo& face, int thickness) {
   constexpr Colour kGreen{0, 255, 0};
-  const OwnedMaskImage bgr(memory, MaskFormat::kBgr, image.size);
+  OwnedMaskImage bgr(memory, MaskFormat::kBgr, image.size);
   if (const auto status = MaskImageConvert(image, bgr)) return status;
   const Components canvas = bgr.components();
   const auto paint = [&](const Rect& rect) {

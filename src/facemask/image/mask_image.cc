@@ -20,7 +20,7 @@ Size byteSize(const Layout& layout, int plane, Size size) {
   return {samples.width * layout.components[plane].step, samples.height};
 }
 
-Plane<u8> bytesOf(const MaskImage& image, int plane) {
+Plane<u8> bytesOf(MaskImage image, int plane) {
   const Size size = byteSize(*layoutOf(image.format), plane, image.size);
   return {image.planes[plane], size.width, size.height, image.pitches[plane]};
 }
@@ -89,7 +89,7 @@ FaceMaskStatus MaskImageCreate(MemoryManager* memory, MaskFormat format, Size si
   return FaceMaskOk;
 }
 
-FaceMaskStatus MaskImageCopy(const MaskImage& src, const MaskImage& dst) {
+FaceMaskStatus MaskImageCopy(const MaskImage& src, MaskImage dst) {
   if (src.format != dst.format || !layoutOf(src.format)) return FaceMaskErrFormat;
   if (src.size != dst.size) return FaceMaskErrBadValue;
   for (int plane = 0; plane < planeCount(*layoutOf(src.format)); ++plane) {
@@ -98,7 +98,7 @@ FaceMaskStatus MaskImageCopy(const MaskImage& src, const MaskImage& dst) {
   return FaceMaskOk;
 }
 
-FaceMaskStatus MaskImageConvert(const MaskImage& src, const MaskImage& dst) {
+FaceMaskStatus MaskImageConvert(const MaskImage& src, MaskImage dst) {
   if (src.size != dst.size) return FaceMaskErrBadValue;
   if (src.format == dst.format) return MaskImageCopy(src, dst);
   if (src.format == kBgr && hasBgrKernels(dst.format)) {
@@ -126,7 +126,7 @@ FaceMaskStatus MaskImageToRaster(const MaskImage& image, Plane<Pixel> raster) {
 }
 
 template <typename Pixel>
-FaceMaskStatus MaskRasterToImage(ConstPlane<Pixel> raster, const MaskImage& image) {
+FaceMaskStatus MaskRasterToImage(ConstPlane<Pixel> raster, MaskImage image) {
   if (!matches<Pixel>(image, raster.size())) return FaceMaskErrBadValue;
   const Plane<u8> bytes = bytesOf(image, 0);
   for (int y = 0; y < bytes.height; ++y) MMemCpy(bytes.row(y), raster.row(y), bytes.width);
@@ -135,7 +135,7 @@ FaceMaskStatus MaskRasterToImage(ConstPlane<Pixel> raster, const MaskImage& imag
 
 template FaceMaskStatus MaskImageToRaster(const MaskImage&, Plane<u8>);
 template FaceMaskStatus MaskImageToRaster(const MaskImage&, Plane<Colour>);
-template FaceMaskStatus MaskRasterToImage<u8>(ConstMask, const MaskImage&);
-template FaceMaskStatus MaskRasterToImage<Colour>(ConstColourPlane, const MaskImage&);
+template FaceMaskStatus MaskRasterToImage<u8>(ConstMask, MaskImage);
+template FaceMaskStatus MaskRasterToImage<Colour>(ConstColourPlane, MaskImage);
 
 }  // namespace lowlux::facemask

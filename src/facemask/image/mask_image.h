@@ -74,18 +74,18 @@ FaceMaskStatus MaskImageCreate(MemoryManager* memory, MaskFormat format, Size si
 inline void MaskImageRelease(OwnedMaskImage& image) { image = {}; }
 
 // FaceMaskErrFormat for different formats, FaceMaskErrBadValue for different sizes.
-FaceMaskStatus MaskImageCopy(const MaskImage& src, const MaskImage& dst);
+FaceMaskStatus MaskImageCopy(const MaskImage& src, MaskImage dst);
 
 // Converts between BGR and 4:4:4, packed 4:2:2 or NV21; from every subsampled format to packed
 // 4:2:2; and from NV21, NV12 and packed 4:2:2 to 4:4:4. Any other pair is FaceMaskErrFormat. An odd
 // last row or column that lacks chroma on either side is not written.
-FaceMaskStatus MaskImageConvert(const MaskImage& src, const MaskImage& dst);
+FaceMaskStatus MaskImageConvert(const MaskImage& src, MaskImage dst);
 
 // Copy between the first plane and a raster of the same size and as many bytes a pixel; otherwise
 // FaceMaskErrBadValue. Pixel is u8 or Colour.
 template <typename Pixel>
 FaceMaskStatus MaskImageToRaster(const MaskImage& image, Plane<Pixel> raster);
 template <typename Pixel>
-FaceMaskStatus MaskRasterToImage(ConstPlane<Pixel> raster, const MaskImage& image);
+FaceMaskStatus MaskRasterToImage(ConstPlane<Pixel> raster, MaskImage image);
 
 }  // namespace lowlux::facemask

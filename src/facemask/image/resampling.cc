@@ -25,7 +25,7 @@ SamplingGrid gridBetween(Size from, Size to, int bits) {
 }
 
 // Chroma is sampled with the same steps on its own grid.
-void sampleComponents(const MaskImage& src, const MaskImage& dst, SamplingGrid grid) {
+void sampleComponents(const MaskImage& src, MaskImage dst, SamplingGrid grid) {
   const Components in = src.components();
   const Components out = dst.components();
   const auto sample = [&](int component, Size from, Size to) {
@@ -41,7 +41,7 @@ void sampleComponents(const MaskImage& src, const MaskImage& dst, SamplingGrid g
 }
 
 // Each pair ends up with the chroma that its second pixel has in the source.
-void samplePairs(const MaskImage& src, const MaskImage& dst, const SamplingGrid& grid) {
+void samplePairs(const MaskImage& src, MaskImage dst, const SamplingGrid& grid) {
   const Size from = kYuyvLayout.completePart(src.size);
   if (from.area() <= 0) return;
   const Components in = src.components();
@@ -82,7 +82,7 @@ FaceMaskStatus cropScaleYuyv(MemoryManager* memory, const MaskImage& src, const 
 
 FaceMaskStatus cropScaleBgr(MemoryManager* memory, const MaskImage& src, const Rect& region,
                             float scale, OwnedMaskImage& dst) {
-  const OwnedMaskImage small(memory, kBgr, reducedSize(Rect::of(src.size), scale));
+  OwnedMaskImage small(memory, kBgr, reducedSize(Rect::of(src.size), scale));
   if (const auto status = MaskImageResizeBilinear(src, small)) return status;
   return MaskImageCropRect(memory, small,
                            {reduced(region.left, scale), reduced(region.top, scale),
@@ -138,7 +138,7 @@ FaceMaskStatus FaceMaskCropFace(MemoryManager* memory, const MaskImage& image, c
   return MaskImageConvert(planes, crop);
 }
 
-FaceMaskStatus MaskImageResizeBilinear(const MaskImage& src, const MaskImage& dst) {
+FaceMaskStatus MaskImageResizeBilinear(const MaskImage& src, MaskImage dst) {
   if (src.format != dst.format) return FaceMaskErrBadValue;
   if (src.format != kBgr) return FaceMaskErrFormat;
   if (!Rect::of(dst.size).liesIn(src.size)) return FaceMaskErrBadValue;
@@ -158,21 +158,21 @@ FaceMaskStatus MaskImageResizeBilinear(const MaskImage& src, const MaskImage& ds
   return FaceMaskOk;
 }
 
-void MaskImageResizeBgr(const MaskImage& src, const MaskImage& dst) {
+void MaskImageResizeBgr(const MaskImage& src, MaskImage dst) {
   sampleComponents(src, dst, gridBetween(src.size, dst.size, 16));
 }
 
-void MaskImageResizeYuyv(const MaskImage& src, const MaskImage& dst) {
+void MaskImageResizeYuyv(const MaskImage& src, MaskImage dst) {
   samplePairs(src, dst, gridBetween(src.size, dst.size, 16));
 }
 
-void resizeNearest(const MaskImage& src, const MaskImage& dst) {
+void resizeNearest(const MaskImage& src, MaskImage dst) {
   if (hasTriples(src.format)) return MaskImageResizeBgr(src, dst);
   if (src.format == kPacked422) return MaskImageResizeYuyv(src, dst);
   sampleComponents(src, dst, gridBetween(src.size, dst.size, 8));
 }
 
-FaceMaskStatus MaskImageResizeNearest(const MaskImage& src, const MaskImage& dst) {
+FaceMaskStatus MaskImageResizeNearest(const MaskImage& src, MaskImage dst) {
   if (src.format != dst.format) return FaceMaskErrBadValue;
   if (!layoutOf(src.format) || src.format == kYuv444 || src.format == kPlanar420)
     return FaceMaskErrFormat;
@@ -180,7 +180,7 @@ FaceMaskStatus MaskImageResizeNearest(const MaskImage& src, const MaskImage& dst
   return FaceMaskOk;
 }
 
-FaceMaskStatus MaskImageDecimateBy(const MaskImage& src, const MaskImage& dst, MaskPoint factor) {
+FaceMaskStatus MaskImageDecimateBy(const MaskImage& src, MaskImage dst, MaskPoint factor) {
   if (src.format != dst.format) return FaceMaskErrBadValue;
   if (isPacked(src.format)) return MaskImageResizeNearest(src, dst);
   if (!isSubsampled(src.format)) return FaceMaskErrFormat;

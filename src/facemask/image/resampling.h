@@ -22,19 +22,19 @@ FaceMaskStatus FaceMaskCropFace(MemoryManager* memory, const MaskImage& image, c
                                 float scale, OwnedMaskImage& crop);
 
 // Shrinks BGR, truncating. FaceMaskErrBadValue for different formats or a larger destination.
-FaceMaskStatus MaskImageResizeBilinear(const MaskImage& src, const MaskImage& dst);
+FaceMaskStatus MaskImageResizeBilinear(const MaskImage& src, MaskImage dst);
 
 // To the destination's size by the pixel at or before each position.
-void MaskImageResizeBgr(const MaskImage& src, const MaskImage& dst);
-void MaskImageResizeYuyv(const MaskImage& src, const MaskImage& dst);
+void MaskImageResizeBgr(const MaskImage& src, MaskImage dst);
+void MaskImageResizeYuyv(const MaskImage& src, MaskImage dst);
 // The same for two images of any one format.
-void resizeNearest(const MaskImage& src, const MaskImage& dst);
+void resizeNearest(const MaskImage& src, MaskImage dst);
 // Every format but 4:4:4 and planar 4:2:0. FaceMaskErrBadValue for different formats.
-FaceMaskStatus MaskImageResizeNearest(const MaskImage& src, const MaskImage& dst);
+FaceMaskStatus MaskImageResizeNearest(const MaskImage& src, MaskImage dst);
 
 // Keeps every factor.x-th column and factor.y-th row; BGR and packed 4:2:2 are resized to the
 // destination instead. FaceMaskErrBadValue for different formats or too small a source.
-FaceMaskStatus MaskImageDecimateBy(const MaskImage& src, const MaskImage& dst, MaskPoint factor);
+FaceMaskStatus MaskImageDecimateBy(const MaskImage& src, MaskImage dst, MaskPoint factor);
 // BGR only. FaceMaskErrBadValue for a factor below 1.
 FaceMaskStatus MaskImageDecimate(MemoryManager* memory, const MaskImage& src, int factor,
                                  OwnedMaskImage& dst);

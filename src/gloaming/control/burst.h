@@ -8,6 +8,7 @@
 
 namespace lowlux::gloaming {
 
+// The records stay as they are, and so do the pixels unless an operation says otherwise.
 using GloamingFrameList = std::span<const ImageRecord>;
 
 // Frames of one format and one even size, and which of them the others are moved onto.

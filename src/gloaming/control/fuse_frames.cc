@@ -89,7 +89,7 @@ MotionGridSet takeGrids(const Burst& burst, Alignment& alignment, std::span<cons
 }
 
 Result alignAndMerge(GloamingContext& context, const Burst& kept, OwnedPlane<u8> sceneMask,
-                     GloamingParams& params, const ImageRecord& work) {
+                     GloamingParams& params, ImageRecord work) {
   MemoryManager* memory = context.memory;
   const float noiseLevel = noiseLevelFor(memory, kept.reference(), params.denoiseLevel);
   prepareMasks(context, kept.size(), params, sceneMask);
@@ -130,18 +130,18 @@ bool canMergeInto(const ImageRecord& output, const Burst& burst, bool refines) {
 
 }  // namespace
 
-Result GloamingFuseFrames(GloamingContext& context, GloamingFrameList frames,
-                          const ImageRecord* output, GloamingParams& params) {
+Result GloamingFuseFrames(GloamingContext& context, GloamingFrameList frames, ImageRecord* output,
+                          GloamingParams& params) {
   OwnedPlane<u8> sceneMask = std::move(context.subContext.sceneMask);
   const Selection selection = chooseFrames(context.memory, frames, params);
   const Burst kept = selection.burst();
-  const ImageRecord& target = output ? *output : kept.reference();
+  const ImageRecord target = output ? *output : kept.reference();
   params.validRect = Rect::of(kept.size());
   if (kept.count() == 1) return GloamingImageCopy(kept.reference(), target);
   if (canMergeInto(target, kept, params.refineEnable)) {
     return alignAndMerge(context, kept, std::move(sceneMask), params, target);
   }
-  const Image merged = makeImage(context.memory, kept.size(), target.u32Format);
+  Image merged = makeImage(context.memory, kept.size(), target.u32Format);
   if (const Result failure =
           alignAndMerge(context, kept, std::move(sceneMask), params, merged.record)) {
     return failure;

@@ -10,6 +10,6 @@ namespace lowlux::gloaming {
 // the reference index and the valid rectangle of `params`, leaves the guide mask and the combined
 // map in the context, and uses up its scene mask whatever happens.
 [[nodiscard]] Result GloamingFuseFrames(GloamingContext& context, GloamingFrameList frames,
-                                        const ImageRecord* output, GloamingParams& params);
+                                        ImageRecord* output, GloamingParams& params);
 
 }  // namespace lowlux::gloaming

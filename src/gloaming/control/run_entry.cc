@@ -48,7 +48,7 @@ FaceRect clampedInto(const FaceRect& rect, Size size) {
 }
 
 Result fuseInto(GloamingContext& context, GloamingParams& params, GloamingFrameList frames,
-                const ImageRecord* output) {
+                ImageRecord* output) {
   GloamingParams run = params;
   run.face.rect = clampedInto(run.face.rect, sizeOf(frames.front()));
   if (const Result failure = GloamingFuseFrames(context, frames, output, run)) return failure;

@@ -21,17 +21,17 @@ bool isCopyable(PixelFormat format) {
 
 // The top left corner of one plane, whatever the image's format says.
 template <typename T>
-Plane<T> cornerOf(const ImageRecord& image, int index, Size size) {
+Plane<T> cornerOf(ImageRecord image, int index, Size size) {
   return {reinterpret_cast<T*>(image.ppu8Plane[index]), size.width, size.height,
           image.i32Pitch[index] / int{sizeof(T)}};
 }
 
-void copyCorner(const ImageRecord& src, const ImageRecord& dst, int index, Size bytes) {
+void copyCorner(const ImageRecord& src, ImageRecord dst, int index, Size bytes) {
   copyPlane(cornerOf<u8>(src, index, bytes), cornerOf<u8>(dst, index, bytes));
 }
 
 // kInvalidArgument unless the images are alike, kUnsupported unless `supported`.
-Result copyPlanes(const ImageRecord& src, const ImageRecord& dst, bool supported, int firstPlane) {
+Result copyPlanes(const ImageRecord& src, ImageRecord dst, bool supported, int firstPlane) {
   if (sizeOf(src) != sizeOf(dst) || src.u32Format != dst.u32Format) return kInvalidArgument;
   if (!supported) return kUnsupported;
   const FormatLayout layout = engineLayoutOf(src.u32Format);
@@ -42,7 +42,7 @@ Result copyPlanes(const ImageRecord& src, const ImageRecord& dst, bool supported
   return kOk;
 }
 
-Plane<u8> pairsOf(const ImageRecord& image, int index) {
+Plane<u8> pairsOf(ImageRecord image, int index) {
   const int shift = index > 0 ? 1 : 0;
   return cornerOf<u8>(image, index, {2 * (image.i32Width >> shift), image.i32Height >> shift});
 }
@@ -50,7 +50,7 @@ Plane<u8> pairsOf(const ImageRecord& image, int index) {
 int shiftTo8Bits(PixelFormat deep) { return deep == kP010Msb ? 8 : 2; }
 
 template <typename From, typename To, typename Formula>
-void convertDepth(const ImageRecord& src, const ImageRecord& dst, bool luma, bool chroma,
+void convertDepth(const ImageRecord& src, ImageRecord dst, bool luma, bool chroma,
                   Formula formula) {
   const auto convert = [&](int index, Size size) {
     mapSamples(cornerOf<To>(dst, index, size), formula, cornerOf<From>(src, index, size));
@@ -89,17 +89,17 @@ Image makeImage(MemoryManager* memory, Size size, PixelFormat format, int lumaPi
 
 void GloamingImageFree(Image& image) { image = {}; }
 
-Result GloamingImageCopy(const ImageRecord& src, const ImageRecord& dst) {
+Result GloamingImageCopy(const ImageRecord& src, ImageRecord dst) {
   return copyPlanes(src, dst, isCopyable(src.u32Format), 0);
 }
 
-Result GloamingImageCopyPlane0(const ImageRecord& src, const ImageRecord& dst) {
+Result GloamingImageCopyPlane0(const ImageRecord& src, ImageRecord dst) {
   if (!Rect::of(sizeOf(dst)).liesIn(sizeOf(src))) return kInvalidArgument;
   copyCorner(src, dst, 0, {dst.i32Width * (isDeep(src.u32Format) ? 2 : 1), dst.i32Height});
   return kOk;
 }
 
-Result GloamingImageCopyNV(const ImageRecord& src, const ImageRecord& dst) {
+Result GloamingImageCopyNV(const ImageRecord& src, ImageRecord dst) {
   return copyPlanes(src, dst, hasPairs420(src.u32Format), 1);
 }
 
@@ -131,7 +131,7 @@ void GloamingImageSplitUV(const ImageRecord& src, Plane<u8> even, Plane<u8> odd,
   splitPairs(pairsOf(src, planeIndex), even, odd);
 }
 
-void GloamingImageMergeUV(ConstPlane<u8> even, ConstPlane<u8> odd, const ImageRecord& dst,
+void GloamingImageMergeUV(ConstPlane<u8> even, ConstPlane<u8> odd, ImageRecord dst,
                           int planeIndex) {
   mergePairs(even, odd, pairsOf(dst, planeIndex));
 }
@@ -143,7 +143,7 @@ void MaskScaleByFactor(ConstPlane<u8> src, Plane<u8> dst, float factor) {
       dst.crop(Rect::of(src.size())), [&](u8 value) { return scaled[value]; }, src);
 }
 
-Result ImageTo8Bit(const ImageRecord& src, const ImageRecord& dst, bool luma, bool chroma) {
+Result ImageTo8Bit(const ImageRecord& src, ImageRecord dst, bool luma, bool chroma) {
   if (!isDeep(src.u32Format)) return kUnsupported;
   chroma = chroma && isP010(src.u32Format) && dst.u32Format != kGray8;
   convertDepth<u16, u8>(src, dst, luma, chroma, [shift = shiftTo8Bits(src.u32Format)](u16 word) {
@@ -152,7 +152,7 @@ Result ImageTo8Bit(const ImageRecord& src, const ImageRecord& dst, bool luma, bo
   return kOk;
 }
 
-Result ImageFrom8Bit(const ImageRecord& src, const ImageRecord& dst, bool luma, bool chroma) {
+Result ImageFrom8Bit(const ImageRecord& src, ImageRecord dst, bool luma, bool chroma) {
   if (!isDeep(dst.u32Format)) return kUnsupported;
   chroma = chroma && isP010(dst.u32Format) && src.u32Format != kGray8;
   convertDepth<u8, u16>(src, dst, luma, chroma,
@@ -170,13 +170,13 @@ Result ImageAllocByFormat(MemoryManager* memory, Image& image, Size size, int pi
       {layout.rowBytes(0, pitch), layout.rowBytes(1, pitch), layout.rowBytes(2, pitch)}, image);
 }
 
-ImageRecord ImageSubView(const ImageRecord& src, const Rect& rect) {
+ImageRecord ImageSubView(ImageRecord src, const Rect& rect) {
   ImageRecord view = grayImageOf(cornerOf<u8>(src, 0, sizeOf(src)).crop(rect));
   view.u32Format = src.u32Format;
   return view;
 }
 
-void ImageCopyPlane(const ImageRecord& src, const ImageRecord& dst) {
+void ImageCopyPlane(const ImageRecord& src, ImageRecord dst) {
   copyCorner(src, dst, 0, sizeOf(dst));
 }
 

@@ -39,8 +39,8 @@ struct ChromaMap {
 // An odd-sized image has pixels without chroma of their own; they take the last that exists.
 ChromaMap mapChroma(MemoryManager* memory, const ImageRecord& src, const ImageRecord& dst,
                     const Rect& rect) {
-  const Plane<u8> from = chromaOf(src);
-  const Plane<u8> to = chromaOf(dst);
+  const ConstPlane<u8> from = chromaOf(src);
+  const ConstPlane<u8> to = chromaOf(dst);
   const int siteBytes = src.u32Format == kI420 ? 1 : 2;
   ChromaMap map{siteBytes, Buffer<i32>(memory, ceilDiv(to.width, siteBytes)),
                 Buffer<i32>(memory, to.height)};
@@ -78,8 +78,7 @@ void resampleChroma(ConstPlane<u8> src, Plane<u8> dst, const ChromaMap& map) {
 
 }  // namespace
 
-Result cropAndScale(MemoryManager* memory, const ImageRecord& src, const ImageRecord& dst,
-                    Rect& rect) {
+Result cropAndScale(MemoryManager* memory, const ImageRecord& src, ImageRecord dst, Rect& rect) {
   const PixelFormat format = src.u32Format;
   const Size size = sizeOf(src);
   if (dst.u32Format != format || sizeOf(dst) != size) return kInvalidArgument;

@@ -11,7 +11,7 @@ namespace lowlux::wicken {
 // kInvalidArgument when the images differ or less than 5 x 5 is left; kUnsupported for scaling
 // anything but grey, I420 or a semi-planar format. Whatever fails, by a result or by
 // std::bad_alloc, has written no pixel.
-[[nodiscard]] Result cropAndScale(MemoryManager* memory, const ImageRecord& src,
-                                  const ImageRecord& dst, Rect& rect);
+[[nodiscard]] Result cropAndScale(MemoryManager* memory, const ImageRecord& src, ImageRecord dst,
+                                  Rect& rect);
 
 }  // namespace lowlux::wicken

@@ -33,8 +33,8 @@ struct Move {
   int fromY;
 };
 
-Move moveOfPlane(const ImageRecord& src, const Rect& srcRect, const ImageRecord& dst,
-                 const Rect& dstRect, const FormatLayout& layout, int index) {
+Move moveOfPlane(const ImageRecord& src, const Rect& srcRect, ImageRecord dst, const Rect& dstRect,
+                 const FormatLayout& layout, int index) {
   const int stepX = index == 0 ? 1 : layout.chromaStepX;
   const int stepY = index == 0 ? 1 : layout.chromaStepY;
   const auto byteOf = [&](int x) { return static_cast<int>(layout.rowBytes(index, x)); };
@@ -65,7 +65,7 @@ void copyReordered(const Move& move, ByteOrder order) {
 
 }  // namespace
 
-Result imageCopyShifted(const ImageRecord& src, const Rect& srcRect, const ImageRecord& dst,
+Result imageCopyShifted(const ImageRecord& src, const Rect& srcRect, ImageRecord dst,
                         const Rect& dstRect) {
   const PixelFormat format = src.u32Format;
   if (dst.u32Format != format || !dstRect.liesIn(sizeOf(dst)) || !srcRect.liesIn(sizeOf(src)) ||

@@ -9,7 +9,7 @@ namespace lowlux::wicken {
 // keep their places; a byte whose source would lie outside the image is left as it is. The images
 // must not overlap. kInvalidArgument when the formats or sizes differ or a rectangle leaves its
 // image; kUnsupported writes nothing.
-[[nodiscard]] Result imageCopyShifted(const ImageRecord& src, const Rect& srcRect,
-                                      const ImageRecord& dst, const Rect& dstRect);
+[[nodiscard]] Result imageCopyShifted(const ImageRecord& src, const Rect& srcRect, ImageRecord dst,
+                                      const Rect& dstRect);
 
 }  // namespace lowlux::wicken

@@ -102,10 +102,10 @@ class LayerPainter {
     return cover_ = coverOf(weights_);
   }
 
-  void paint(int pairY, const RowPair& dst) { rebuilder_.rebuildFrameLumaChroma(pairY, dst); }
+  void paint(int pairY, RowPair dst) { rebuilder_.rebuildFrameLumaChroma(pairY, dst); }
 
   // By the weights last taken.
-  void paintOver(int pairY, const RowPair& scratch, const RowPair& picture) {
+  void paintOver(int pairY, RowPair scratch, RowPair picture) {
     if (cover_ == Cover::kNothing) return;
     paint(pairY, scratch);
     for (const int i : {0, 1}) {

@@ -80,7 +80,7 @@ FrameRebuilder::FrameRebuilder(MemoryManager* memory, const RebuildPlan& plan)
       vShiftQuarter_(memory, quarter_.width, expansionOf(plan.vShift)),
       shifts_(memory, {half_.width, 2}) {}
 
-void FrameRebuilder::rebuildFrameLumaChroma(int pairY, const RowPair& dst) {
+void FrameRebuilder::rebuildFrameLumaChroma(int pairY, RowPair dst) {
   rebuildLumaRow(2 * pairY, dst.luma[0]);
   rebuildLumaRow(2 * pairY + 1, dst.luma[1]);
   rebuildChromaRow(pairY, dst.chroma);

@@ -37,7 +37,7 @@ class FrameRebuilder {
   FrameRebuilder& operator=(const FrameRebuilder&) = delete;
 
   // Luma rows 2 * pairY and 2 * pairY + 1, and chroma row pairY.
-  void rebuildFrameLumaChroma(int pairY, const RowPair& dst);
+  void rebuildFrameLumaChroma(int pairY, RowPair dst);
 
  private:
   using Level = RowCache<i16, std::function<void(int, i16*)>>;

@@ -6,7 +6,7 @@
 
 namespace lowlux {
 
-void refineMask(MemoryManager* memory, const ImageRecord& picture, ConstPlane<u8> edgeMask,
+void refineMask(MemoryManager* memory, ImageRecord picture, ConstPlane<u8> edgeMask,
                 const RefinerSettings& settings) {
   const RefineMaps maps = prepareRefineMaps(memory, picture);
   const OwnedPlane<u8> weights = buildWeightMask(memory, maps, edgeMask, settings);

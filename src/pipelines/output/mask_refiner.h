@@ -19,7 +19,7 @@ struct RefinerSettings {
 
 // Refines an NV12 or NV21 picture in place; its sides are multiples of 4, from 16. `edgeMask` is
 // stretched over the picture: 255 gives the full weight, 0 none. Throws std::bad_alloc.
-void refineMask(MemoryManager* memory, const ImageRecord& picture, ConstPlane<u8> edgeMask,
+void refineMask(MemoryManager* memory, ImageRecord picture, ConstPlane<u8> edgeMask,
                 const RefinerSettings& settings);
 
 }  // namespace lowlux

@@ -54,7 +54,7 @@ BlockRefiner::Shares BlockRefiner::sharesAt(int luma, int threshold) {
   return {perStrength(colour), perStrength(kWhole - colour) * ((luma - threshold) * kLevel)};
 }
 
-void BlockRefiner::refineMaskRows(const ImageRecord& picture, const WeightLines& lines,
+void BlockRefiner::refineMaskRows(ImageRecord picture, const WeightLines& lines,
                                   Range blockRows) const {
   const Plane<u8> luma = lumaOf(picture), chroma = chromaOf(picture);
   Run run(picture);

@@ -15,7 +15,7 @@ class BlockRefiner {
 
   // In place; touches only those rows of blocks. Weights from `lines` must stay below 15,000,
   // which those of fitWeightLines do.
-  void refineMaskRows(const ImageRecord& picture, const WeightLines& lines, Range blockRows) const;
+  void refineMaskRows(ImageRecord picture, const WeightLines& lines, Range blockRows) const;
 
  private:
   struct Run;

@@ -40,7 +40,7 @@ int ImgConvertSlotOf(const ImageRecord* src, const ImageRecord* dst) {
 }
 
 ImgStatus ImgConvertProcess(const ImgConvertEngine* engine, const ImageRecord* src,
-                            const ImageRecord* dst, const u8* alpha) {
+                            ImageRecord* dst, const u8* alpha) {
   if (!engine || !src || !dst) return ImgErrNull;
   const int slot = ImgConvertSlotOf(src, dst);
   if (slot < 0) return ImgErrUnsupported;

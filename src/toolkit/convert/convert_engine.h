@@ -21,6 +21,6 @@ int ImgConvertSlotOf(const ImageRecord* src, const ImageRecord* dst);
 
 // Writes and returns the same as the slot's converter. Without `alpha` a destination is opaque.
 ImgStatus ImgConvertProcess(const ImgConvertEngine* engine, const ImageRecord* src,
-                            const ImageRecord* dst, const u8* alpha = nullptr);
+                            ImageRecord* dst, const u8* alpha = nullptr);
 
 }  // namespace lowlux::toolkit

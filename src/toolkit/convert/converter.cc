@@ -4,7 +4,7 @@
 
 namespace lowlux::toolkit {
 
-ImgStatus Converter::operator()(const ImageRecord* src, const ImageRecord* dst, u8 alpha) const {
+ImgStatus Converter::operator()(const ImageRecord* src, ImageRecord* dst, u8 alpha) const {
   const ImgStatus status = check(src, dst);
   if (status == ImgOk) convertRows(*src, *dst, {0, dst->i32Height}, alpha);
   return status;
@@ -20,8 +20,7 @@ ImgStatus Converter::check(const ImageRecord* src, const ImageRecord* dst) const
   return fits && !isRefused ? ImgOk : ImgErrUnsupported;
 }
 
-void Converter::convertRows(const ImageRecord& src, const ImageRecord& dst, Range rows,
-                            u8 alpha) const {
+void Converter::convertRows(const ImageRecord& src, ImageRecord dst, Range rows, u8 alpha) const {
   const RunReader read = runAccessOf(from).read;
   const RunWriter write = runAccessOf(to).write;
   const int width = roundDown(dst.i32Width, walk.step.width);

@@ -26,11 +26,11 @@ struct Converter {
   bool checksFormats = true;
 
   // `alpha` is stored in destinations that have one.
-  ImgStatus operator()(const ImageRecord* src, const ImageRecord* dst, u8 alpha = kOpaque) const;
+  ImgStatus operator()(const ImageRecord* src, ImageRecord* dst, u8 alpha = kOpaque) const;
 
   // The two halves of the call. `rows` start on an even row; calls may run side by side.
   ImgStatus check(const ImageRecord* src, const ImageRecord* dst) const;
-  void convertRows(const ImageRecord& src, const ImageRecord& dst, Range rows, u8 alpha) const;
+  void convertRows(const ImageRecord& src, ImageRecord dst, Range rows, u8 alpha) const;
 };
 
 }  // namespace lowlux::toolkit

@@ -19,7 +19,7 @@ ImgStatus convertPacked(const Converter& converter, const u8* src, u8* dst, Size
   if (!src || !dst) return ImgErrNull;
   if (!covers(size, converter.walk.smallest)) return ImgErrUnsupported;
   const ImageRecord from = packedImage(src, converter.from, size);
-  const ImageRecord to = packedImage(dst, converter.to, size);
+  ImageRecord to = packedImage(dst, converter.to, size);
   return converter(&from, &to);
 }
 

@@ -11,7 +11,7 @@ u8 meanOf(int a, int b, int c, int d) { return static_cast<u8>((a + b + c + d + 
 
 // Checks the images, copies the luma and calls resample(source chroma, destination chroma).
 template <typename Resample>
-ImgStatus convert(const ImageRecord* src, PixelFormat from, const ImageRecord* dst, PixelFormat to,
+ImgStatus convert(const ImageRecord* src, PixelFormat from, ImageRecord* dst, PixelFormat to,
                   Resample resample) {
   if (const ImgStatus failure = Converter{from, to, nullptr, kAllFrom2x2}.check(src, dst)) {
     return failure;
@@ -41,11 +41,11 @@ void enlargeRow(const u8* upper, const u8* lower, int coarseWidth, int neighbour
 
 }  // namespace
 
-ImgStatus ImgNv21ToNv41(const ImageRecord* src, const ImageRecord* dst) {
+ImgStatus ImgNv21ToNv41(const ImageRecord* src, ImageRecord* dst) {
   return convert(src, kNv21, dst, kNv41, reduceChroma);
 }
 
-ImgStatus ImgNv21ToNv41Cleared(const ImageRecord* src, const ImageRecord* dst) {
+ImgStatus ImgNv21ToNv41Cleared(const ImageRecord* src, ImageRecord* dst) {
   return convert(src, kNv21, dst, kNv41, [](ConstPlane<u8> fine, Plane<u8> coarse) {
     reduceChroma(fine, coarse);
     fillPlane(coarse.crop({coarse.width, 0, coarse.pitch, coarse.height}), 0);
@@ -53,7 +53,7 @@ ImgStatus ImgNv21ToNv41Cleared(const ImageRecord* src, const ImageRecord* dst) {
   });
 }
 
-ImgStatus ImgNv41ToNv21(const ImageRecord* src, const ImageRecord* dst) {
+ImgStatus ImgNv41ToNv21(const ImageRecord* src, ImageRecord* dst) {
   return convert(src, kNv41, dst, kNv21, [](ConstPlane<u8> coarse, Plane<u8> fine) {
     for (int y = 0; y < coarse.height; ++y) {
       const u8* above = coarse.clampedRow(y - 1);
@@ -63,7 +63,7 @@ ImgStatus ImgNv41ToNv21(const ImageRecord* src, const ImageRecord* dst) {
   });
 }
 
-ImgStatus ImgNv41ToNv21BottomUp(const ImageRecord* src, const ImageRecord* dst) {
+ImgStatus ImgNv41ToNv21BottomUp(const ImageRecord* src, ImageRecord* dst) {
   return convert(src, kNv41, dst, kNv21, [](ConstPlane<u8> coarse, Plane<u8> fine) {
     for (int y = fine.height - 1; y > 0; --y) {
       enlargeRow(coarse.row((y - 1) / 2), coarse.row(y / 2), coarse.width, 1, fine.row(y));

@@ -8,12 +8,12 @@
 namespace lowlux::toolkit {
 
 // Each sample is the rounded mean of four.
-ImgStatus ImgNv21ToNv41(const ImageRecord* src, const ImageRecord* dst);
+ImgStatus ImgNv21ToNv41(const ImageRecord* src, ImageRecord* dst);
 // Also clears the rest of the chroma plane, row padding included.
-ImgStatus ImgNv21ToNv41Cleared(const ImageRecord* src, const ImageRecord* dst);
+ImgStatus ImgNv21ToNv41Cleared(const ImageRecord* src, ImageRecord* dst);
 
 // Bilinear. The source's pair (x, y) lands on (2x + 1, 2y + 2), or bottom up on (2x, 2y + 1).
-ImgStatus ImgNv41ToNv21(const ImageRecord* src, const ImageRecord* dst);
-ImgStatus ImgNv41ToNv21BottomUp(const ImageRecord* src, const ImageRecord* dst);
+ImgStatus ImgNv41ToNv21(const ImageRecord* src, ImageRecord* dst);
+ImgStatus ImgNv41ToNv21BottomUp(const ImageRecord* src, ImageRecord* dst);
 
 }  // namespace lowlux::toolkit

@@ -10,7 +10,7 @@ namespace {
 
 constexpr int kNoAlpha = -1;
 
-u8* rowOf(const ImageRecord& image, int plane, int y) {
+u8* rowOf(ImageRecord image, int plane, int y) {
   return image.ppu8Plane[plane] + i64{y} * image.i32Pitch[plane];
 }
 
@@ -29,7 +29,7 @@ struct Interleaved {
     }
   }
 
-  static void write(const PixelRun& run, const ImageRecord& image, int y) {
+  static void write(const PixelRun& run, ImageRecord image, int y) {
     u8* out = rowOf(image, 0, y) + run.left * kBytes;
     const auto& [first, second, third] = run.channels;
     const int count = run.count;
@@ -49,7 +49,7 @@ template <int kHigh>
 struct Words565 {
   static constexpr RunReader read = nullptr;
 
-  static void write(const PixelRun& run, const ImageRecord& image, int y) {
+  static void write(const PixelRun& run, ImageRecord image, int y) {
     u8* out = rowOf(image, 0, y) + run.left * 2;
     for (int x = 0; x < run.count; ++x) {
       const int word = (run.channels[kHigh][x] >> 3) << 11 | (run.channels[1][x] >> 2) << 5 |
@@ -63,7 +63,7 @@ struct Words565 {
 // kOffset of the plane and the others kStride bytes apart.
 template <int kPlane, int kOffset, int kStride, int kWide = 1, int kHigh = 1>
 struct Channel {
-  static u8* start(const ImageRecord& image, int y, const PixelRun& run) {
+  static u8* start(ImageRecord image, int y, const PixelRun& run) {
     return rowOf(image, kPlane, y / kHigh) + run.left / kWide * kStride + kOffset;
   }
 
@@ -86,7 +86,7 @@ struct Channel {
     if (count * kWide < run.count) out[run.count - 1] = in[(count - 1) * kStride];
   }
 
-  static void write(const PixelRun& run, const u8* in, const ImageRecord& image, int y) {
+  static void write(const PixelRun& run, const u8* in, ImageRecord image, int y) {
     if (y % kHigh != 0) return;
     u8* out = start(image, y, run);
     const int count = samples(image, run);
@@ -103,7 +103,7 @@ struct Yuv {
     V::read(image, chromaY, run, run.channels[2].data());
   }
 
-  static void write(const PixelRun& run, const ImageRecord& image, int y) {
+  static void write(const PixelRun& run, ImageRecord image, int y) {
     Y::write(run, run.channels[0].data(), image, y);
     U::write(run, run.channels[1].data(), image, y);
     V::write(run, run.channels[2].data(), image, y);

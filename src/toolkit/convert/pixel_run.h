@@ -22,7 +22,7 @@ struct PixelRun {
 // Chroma is repeated for the pixels that share it, and taken from the row of `chromaY`.
 using RunReader = void (*)(const ImageRecord& image, int y, int chromaY, PixelRun& run);
 // Shared chroma is taken from even columns and, where rows share it, even rows.
-using RunWriter = void (*)(const PixelRun& run, const ImageRecord& image, int y);
+using RunWriter = void (*)(const PixelRun& run, ImageRecord image, int y);
 
 struct RunAccess {
   PixelFormat format;

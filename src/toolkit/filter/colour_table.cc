@@ -10,7 +10,7 @@ bool isComplete(const ImageRecord* image, const ColourTable* table) {
          std::ranges::count(image->ppu8Plane, nullptr) == 0;
 }
 
-Plane<u8> maskOf(const ImageRecord& image) {
+Plane<u8> maskOf(ImageRecord image) {
   return {image.ppu8Plane[3], image.i32Width, image.i32Height, image.i32Pitch[3]};
 }
 
@@ -32,7 +32,7 @@ void raise(u8& chroma, int from, i64 gain, i64 most) {
 
 }  // namespace
 
-ImgStatus ImgColourTableMask(const ImageRecord* image, const ColourTable* table,
+ImgStatus ImgColourTableMask(ImageRecord* image, const ColourTable* table,
                              std::optional<Rect> rect) {
   if (!isComplete(image, table)) return ImgErrNull;
   const Plane<u8> mask = maskOf(*image);
@@ -44,7 +44,7 @@ ImgStatus ImgColourTableMask(const ImageRecord* image, const ColourTable* table,
   return ImgOk;
 }
 
-ImgStatus ImgColourTableMaskHalf(const ImageRecord* image, const ColourTable* table) {
+ImgStatus ImgColourTableMaskHalf(ImageRecord* image, const ColourTable* table) {
   if (!isComplete(image, table)) return ImgErrNull;
   const Plane<u8> mask = maskOf(*image);
   for (int y = 0; y + 1 < mask.height; y += 2) {
@@ -55,7 +55,7 @@ ImgStatus ImgColourTableMaskHalf(const ImageRecord* image, const ColourTable* ta
   return ImgOk;
 }
 
-ImgStatus ImgApplyMaskedCurve(const ImgSemiPlanarView& view, ConstPlane<u8> mask,
+ImgStatus ImgApplyMaskedCurve(ImgSemiPlanarView view, ConstPlane<u8> mask,
                               const std::array<i32, 256>& curve, i64 strength) {
   const Plane<u8> luma{view.data, view.size.width, view.size.height, view.lumaPitch};
   const Plane<u8> pairs{view.data + view.size.area(), luma.width, luma.height / 2,

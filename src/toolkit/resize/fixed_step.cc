@@ -121,11 +121,11 @@ ImgStatus ImgResizePlaneQ8(Scratch scratch, ConstPlane<u8> src, Plane<u8> dst) {
   return resizeSemiPlanar(scratch, src, dst, 8);
 }
 
-ImgStatus ImgResizeYuyvToSp422(Scratch scratch, const ImageRecord* src, const ImageRecord* dst) {
+ImgStatus ImgResizeYuyvToSp422(Scratch scratch, const ImageRecord* src, ImageRecord* dst) {
   if (!src || !dst) return ImgErrNull;
   if (const ImgStatus failure = checkScratch(scratch, i64{10} * dst->i32Width)) return failure;
   if (src->u32Format != kYuyv || dst->u32Format != kNv16) return ImgErrUnsupported;
-  const Plane<u8> packed = planeAs(kYuyv, *src, 0);
+  const ConstPlane<u8> packed = planeAs(kYuyv, *src, 0);
   const Plane<u8> luma = planeAs(kNv16, *dst, 0);
   const Plane<u8> pairs = planeAs(kNv16, *dst, 1);
   if (anyNull(packed, luma, pairs)) return ImgErrNull;
@@ -157,7 +157,7 @@ ImgStatus ImgResizeYuyvToGrey(Scratch scratch, ConstPlane<u8> src, Plane<u8> dst
   return status;
 }
 
-ImgStatus ImgResizeNv21ToYuyv(const ImageRecord* src, const ImageRecord* dst, Scratch scratch) {
+ImgStatus ImgResizeNv21ToYuyv(const ImageRecord* src, ImageRecord* dst, Scratch scratch) {
   if (!src || !dst) return ImgErrNull;
   const ConstPlane<u8> luma = planeAs(kNv21, *src, 0);
   const ConstPlane<u8> pairs = planeAs(kNv21, *src, 1);

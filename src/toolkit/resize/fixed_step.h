@@ -24,7 +24,7 @@ ImgStatus ImgResizePlaneQ16(Scratch scratch, ConstPlane<u8> src, Plane<u8> dst);
 ImgStatus ImgResizePlaneQ8(Scratch scratch, ConstPlane<u8> src, Plane<u8> dst);
 
 // From YUYV to NV16. Needs 10 W bytes.
-ImgStatus ImgResizeYuyvToSp422(Scratch scratch, const ImageRecord* src, const ImageRecord* dst);
+ImgStatus ImgResizeYuyvToSp422(Scratch scratch, const ImageRecord* src, ImageRecord* dst);
 // To chroma planes of half the width, and for I420 half the height and sides of at least 3. 9 W.
 ImgStatus ImgResizeYuyvToI422(Scratch scratch, ConstPlane<u8> src, Plane<u8> y, Plane<u8> u,
                               Plane<u8> v);
@@ -33,7 +33,7 @@ ImgStatus ImgResizeYuyvToI420(Scratch scratch, ConstPlane<u8> src, Plane<u8> y, 
 // The luma alone. Needs 12 W bytes.
 ImgStatus ImgResizeYuyvToGrey(Scratch scratch, ConstPlane<u8> src, Plane<u8> dst);
 // The source's sides are even. Needs 9 W bytes.
-ImgStatus ImgResizeNv21ToYuyv(const ImageRecord* src, const ImageRecord* dst, Scratch scratch);
+ImgStatus ImgResizeNv21ToYuyv(const ImageRecord* src, ImageRecord* dst, Scratch scratch);
 
 // Y, U and V of every fourth pixel of every other row, inside a rectangle of the three planes. The
 // rectangle's left edge moves down to an even column and its right edge to an odd one.

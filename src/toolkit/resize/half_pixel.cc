@@ -60,7 +60,7 @@ ImgStatus resizePlane(Scratch scratch, ConstPlane<u8> src, Plane<u8> dst, Range 
 }
 
 // The two chroma channels of an image read as kNv21 or kI420.
-std::array<Samples<u8>, 2> chromaChannelsOf(const ImageRecord& image, PixelFormat format) {
+std::array<Samples<u8>, 2> chromaChannelsOf(ImageRecord image, PixelFormat format) {
   const auto channel = [&](int plane, int offset, int stride) {
     const int pitch =
         image.i32Pitch[plane] ? image.i32Pitch[plane] : image.i32Pitch[0] * stride / 2;
@@ -71,10 +71,10 @@ std::array<Samples<u8>, 2> chromaChannelsOf(const ImageRecord& image, PixelForma
   return {channel(1, 0, 1), channel(2, 0, 1)};
 }
 
-ImgStatus resize420(Scratch scratch, const ImageRecord* src, const ImageRecord* dst,
-                    PixelFormat format, Range rows, Method method) {
+ImgStatus resize420(Scratch scratch, const ImageRecord* src, ImageRecord* dst, PixelFormat format,
+                    Range rows, Method method) {
   if (!src || !dst || !hasPlanesOf(format, *src) || !hasPlanesOf(format, *dst)) return ImgErrNull;
-  const Plane<u8> from = planeAs(kGray8, *src);
+  const ConstPlane<u8> from = planeAs(kGray8, *src);
   const Plane<u8> to = planeAs(kGray8, *dst);
   if (const ImgStatus failure = checkScratch(scratch, halfPixelScratchBytes(to.width))) {
     return failure;
@@ -125,37 +125,36 @@ ImgStatus ImgResizePlane(Scratch scratch, ConstPlane<u8> src, Plane<u8> dst) {
   return resizePlane(scratch, src, dst, {0, dst.height}, Method::kBilinear);
 }
 
-ImgStatus ImgResizeNv21(Scratch scratch, const ImageRecord* src, const ImageRecord* dst) {
+ImgStatus ImgResizeNv21(Scratch scratch, const ImageRecord* src, ImageRecord* dst) {
   return ImgResizeNv21Band(scratch, src, dst, allRowsOf(dst));
 }
 
-ImgStatus ImgResizeNv21Nearest(Scratch scratch, const ImageRecord* src, const ImageRecord* dst) {
+ImgStatus ImgResizeNv21Nearest(Scratch scratch, const ImageRecord* src, ImageRecord* dst) {
   return ImgResizeNv21NearestBand(scratch, src, dst, allRowsOf(dst));
 }
 
-ImgStatus ImgResizeI420(Scratch scratch, const ImageRecord* src, const ImageRecord* dst) {
+ImgStatus ImgResizeI420(Scratch scratch, const ImageRecord* src, ImageRecord* dst) {
   return resize420(scratch, src, dst, kI420, allRowsOf(dst), Method::kBilinear);
 }
 
-ImgStatus ImgResizePlaneBand(Scratch scratch, const ImageRecord* src, const ImageRecord* dst,
+ImgStatus ImgResizePlaneBand(Scratch scratch, const ImageRecord* src, ImageRecord* dst,
                              Range rows) {
   if (!src || !dst) return ImgErrNull;
   return resizePlane(scratch, planeAs(kGray8, *src), planeAs(kGray8, *dst), rows,
                      Method::kBilinear);
 }
 
-ImgStatus ImgResizePlaneNearestBand(Scratch scratch, const ImageRecord* src, const ImageRecord* dst,
+ImgStatus ImgResizePlaneNearestBand(Scratch scratch, const ImageRecord* src, ImageRecord* dst,
                                     Range rows) {
   if (!src || !dst) return ImgErrNull;
   return resizePlane(scratch, planeAs(kGray8, *src), planeAs(kGray8, *dst), rows, Method::kNearest);
 }
 
-ImgStatus ImgResizeNv21Band(Scratch scratch, const ImageRecord* src, const ImageRecord* dst,
-                            Range rows) {
+ImgStatus ImgResizeNv21Band(Scratch scratch, const ImageRecord* src, ImageRecord* dst, Range rows) {
   return resize420(scratch, src, dst, kNv21, rows, Method::kBilinear);
 }
 
-ImgStatus ImgResizeNv21NearestBand(Scratch scratch, const ImageRecord* src, const ImageRecord* dst,
+ImgStatus ImgResizeNv21NearestBand(Scratch scratch, const ImageRecord* src, ImageRecord* dst,
                                    Range rows) {
   return resize420(scratch, src, dst, kNv21, rows, Method::kNearest);
 }

@@ -16,14 +16,14 @@ constexpr i64 halfPixelScratchBytes(int dstWidth) { return i64{12} * dstWidth; }
 ImgStatus ImgResizePlane(Scratch scratch, ConstPlane<u8> src, Plane<u8> dst);
 
 // NV21 or NV12, whatever the records say. A chroma pitch of 0 stands for the luma's. Needs 12 W.
-ImgStatus ImgResizeNv21(Scratch scratch, const ImageRecord* src, const ImageRecord* dst);
-ImgStatus ImgResizeNv21Nearest(Scratch scratch, const ImageRecord* src, const ImageRecord* dst);
+ImgStatus ImgResizeNv21(Scratch scratch, const ImageRecord* src, ImageRecord* dst);
+ImgStatus ImgResizeNv21Nearest(Scratch scratch, const ImageRecord* src, ImageRecord* dst);
 // Three planes. A chroma pitch of 0 stands for half the luma's. Needs 12 W.
-ImgStatus ImgResizeI420(Scratch scratch, const ImageRecord* src, const ImageRecord* dst);
+ImgStatus ImgResizeI420(Scratch scratch, const ImageRecord* src, ImageRecord* dst);
 
 // Only those rows of the destination; with chroma they start on an even one.
-using ImgResizeBandKernel = ImgStatus(Scratch scratch, const ImageRecord* src,
-                                      const ImageRecord* dst, Range rows);
+using ImgResizeBandKernel = ImgStatus(Scratch scratch, const ImageRecord* src, ImageRecord* dst,
+                                      Range rows);
 ImgResizeBandKernel ImgResizePlaneBand;
 ImgResizeBandKernel ImgResizePlaneNearestBand;
 ImgResizeBandKernel ImgResizeNv21Band;

@@ -27,8 +27,8 @@ ImgStatus ImgResizeDestroy(std::unique_ptr<ImgResizeEngine> engine) {
   return engine ? ImgOk : ImgErrNull;
 }
 
-ImgStatus ImgResizeProcess(const ImgResizeEngine* engine, const ImageRecord* src,
-                           const ImageRecord* dst, int mode) try {
+ImgStatus ImgResizeProcess(const ImgResizeEngine* engine, const ImageRecord* src, ImageRecord* dst,
+                           int mode) try {
   if (!engine || !src || !dst) return ImgErrNull;
   if (!covers(sizeOf(*src), kSmallest) || !covers(sizeOf(*dst), kSmallest)) {
     return ImgErrUnsupported;
@@ -46,7 +46,7 @@ ImgStatus ImgResizeProcess(const ImgResizeEngine* engine, const ImageRecord* src
   return ImgErrNoMemory;
 }
 
-ImgStatus ImgResizeBand(Scratch scratch, const ImageRecord* src, const ImageRecord* dst, int mode,
+ImgStatus ImgResizeBand(Scratch scratch, const ImageRecord* src, ImageRecord* dst, int mode,
                         Range rows) try {
   if (!src || !dst) return ImgErrNull;
   ImgResizeBandKernel* const kernel = kernelFor(src->u32Format, mode);

@@ -22,11 +22,11 @@ std::unique_ptr<ImgResizeEngine> ImgResizeCreate(ThreadPool* pool);
 ImgStatus ImgResizeDestroy(std::unique_ptr<ImgResizeEngine> engine);
 
 // Both images have one format and sides of at least 3.
-ImgStatus ImgResizeProcess(const ImgResizeEngine* engine, const ImageRecord* src,
-                           const ImageRecord* dst, int mode);
+ImgStatus ImgResizeProcess(const ImgResizeEngine* engine, const ImageRecord* src, ImageRecord* dst,
+                           int mode);
 
 // One band on the calling thread. Without a scratch it takes one from the heap.
-ImgStatus ImgResizeBand(Scratch scratch, const ImageRecord* src, const ImageRecord* dst, int mode,
+ImgStatus ImgResizeBand(Scratch scratch, const ImageRecord* src, ImageRecord* dst, int mode,
                         Range rows);
 
 }  // namespace lowlux::toolkit

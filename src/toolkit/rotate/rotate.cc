@@ -25,13 +25,13 @@ struct Nv21Planes {
   Plane<u8> chroma;
 };
 
-Nv21Planes planesOf(const ImageRecord& image, Size size) {
+Nv21Planes planesOf(ImageRecord image, Size size) {
   const Size wholePairs{size.width & ~1, size.height};
   return {planeAs(kNv21, withSize(image, size), 0), planeAs(kNv21, withSize(image, wholePairs), 1)};
 }
 
 template <typename Move>
-ImgStatus moveNv21(const ImageRecord* src, const ImageRecord* dst, Move move) {
+ImgStatus moveNv21(const ImageRecord* src, ImageRecord* dst, Move move) {
   if (!src || !dst) return ImgErrNull;
   if (src->u32Format != kNv21) return ImgErrUnsupported;
   const Nv21Planes from = planesOf(*src, sizeOf(*src));
@@ -49,7 +49,7 @@ void ImgRotatePlane(int angle, ConstPlane<u8> src, Plane<u8> dst) { rotate<1>(an
 
 void ImgRotateUvPlane(int angle, ConstPlane<u8> src, Plane<u8> dst) { rotate<2>(angle, src, dst); }
 
-void ImgRotateNv21(const ImageRecord* src, const ImageRecord* dst, int mode) {
+void ImgRotateNv21(const ImageRecord* src, ImageRecord* dst, int mode) {
   const int angle = mode == 1 ? 90 : mode == 3 ? 270 : 180;
   if (!src || !dst || (angle != 180 && src->i32Height < kFewestRowsToTurn)) return;
   const Nv21Planes from = planesOf(*src, sizeOf(*src));
@@ -58,14 +58,14 @@ void ImgRotateNv21(const ImageRecord* src, const ImageRecord* dst, int mode) {
   ImgRotateUvPlane(angle, from.chroma, to.chroma);
 }
 
-ImgStatus ImgMirrorNv21(const ImageRecord* src, const ImageRecord* dst) {
+ImgStatus ImgMirrorNv21(const ImageRecord* src, ImageRecord* dst) {
   return moveNv21(src, dst, [](Nv21Planes from, Nv21Planes to) {
     mirrorPlane<1>(from.luma, to.luma);
     mirrorPlane<2>(from.chroma, to.chroma);
   });
 }
 
-ImgStatus ImgFlipNv21(const ImageRecord* src, const ImageRecord* dst) {
+ImgStatus ImgFlipNv21(const ImageRecord* src, ImageRecord* dst) {
   return moveNv21(src, dst, [](Nv21Planes from, Nv21Planes to) {
     copyPlane(upsideDown(from.luma), to.luma);
     copyPlane(upsideDown(from.chroma), to.chroma);

@@ -15,10 +15,10 @@ void ImgRotateUvPlane(int angle, ConstPlane<u8> src, Plane<u8> dst);
 
 // Mode 1 turns by 90 degrees and mode 3 by 270, provided that the source has 8 rows; any other
 // mode by 180. The formats are not read.
-void ImgRotateNv21(const ImageRecord* src, const ImageRecord* dst, int mode);
+void ImgRotateNv21(const ImageRecord* src, ImageRecord* dst, int mode);
 
 // Left to right, and upside down. The source must be NV21, the destination as large.
-ImgStatus ImgMirrorNv21(const ImageRecord* src, const ImageRecord* dst);
-ImgStatus ImgFlipNv21(const ImageRecord* src, const ImageRecord* dst);
+ImgStatus ImgMirrorNv21(const ImageRecord* src, ImageRecord* dst);
+ImgStatus ImgFlipNv21(const ImageRecord* src, ImageRecord* dst);
 
 }  // namespace lowlux::toolkit

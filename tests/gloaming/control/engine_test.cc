@@ -15,9 +15,9 @@ namespace {
 
 TEST(GloamingProcess, RefusesWhatItCannotMerge) {
   Image image = *wicken::imageCreate(nullptr, {128, 104}, kNv21);
-  const Image result = *wicken::imageCreate(nullptr, {128, 104}, kNv21);
+  Image result = *wicken::imageCreate(nullptr, {128, 104}, kNv21);
   std::ranges::fill(image.pixels, 90);
-  const ImageRecord good = image.record, out = result.record;
+  ImageRecord good = image.record, out = result.record;
   const ImageRecord grey = grayImageOf(lumaOf(good));
   const ImageRecord odd = withSize(good, {127, 104});
   const ImageRecord tiny = withSize(good, {128, 98});

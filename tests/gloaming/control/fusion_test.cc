@@ -47,7 +47,7 @@ struct Faults {
     rect.top >>= plane, rect.bottom >>= plane;
     const double unit = isP010(picture.u32Format) ? 4 : 1;
     const OwnedPlane<int> seen = samplesOf(picture, plane);
-    const Plane<u8> truth = planeOf(shots().truth[0].record(), plane);
+    const ConstPlane<u8> truth = planeOf(shots().truth[0].record(), plane);
     double seenSlopes = 0, trueSlopes = 0;
     for (int y = rect.top; y < rect.bottom; ++y) {
       for (int x = rect.left; x < rect.right; ++x) {
@@ -71,7 +71,7 @@ struct Faults {
 Image merged(PixelFormat format, void (*set)(GloamingParams&), bool withMask = false) {
   std::vector<Image> frames;
   for (simulation::Frame& shot : shots().frames) {
-    const Plane<u8> planes[] = {lumaOf(shot.record()), chromaOf(shot.record())};
+    const ConstPlane<u8> planes[] = {lumaOf(shot.record()), chromaOf(shot.record())};
     frames.push_back(drawImage(
         kSize, format,
         [&](int p, int x, int y) { return planes[p].at(x, y) << 2 * isP010(format); },

@@ -97,7 +97,7 @@ TEST(EngineImage, ConvertsBetweenDepths) {
                {kP010Lsb, 7, 1, 4},
                {kP010Msb, 0xFFC0, 255, 0xFF00}};
   for (const auto& [format, word, byte, back] : cases) {
-    const Image deep = makeImage(nullptr, {2, 2}, format);
+    Image deep = makeImage(nullptr, {2, 2}, format);
     const Image bytes = makeImage(nullptr, {2, 2}, kNv12);
     for (const int i : {0, 1}) fillPlane(planeOf<u16>(deep.record, i), word);
     EXPECT_EQ(ImageTo8Bit(deep.record, bytes.record, true, true), kOk);

@@ -77,7 +77,7 @@ TEST(Reductions, KeepTheirBorders) {
 }
 
 TEST(PyramidReduceStep, HalvesOrSmoothsTheChroma) {
-  const Image src = makeImage(nullptr, {8, 8}, kNv21);
+  Image src = makeImage(nullptr, {8, 8}, kNv21);
   fillPlane(lumaOf(src.record), 70);
   for (int y = 0; y < 4; ++y) {
     std::ranges::copy(std::vector<u8>{0, 9, 16, 9, 32, 9, 80, 9}, chromaOf(src.record).row(y));

@@ -13,7 +13,7 @@ namespace {
 using test::TestCapture;
 
 // Random tiles, moved to the right and down.
-void paintTiles(const Frame& frame, int dx, int dy, double gain) {
+void paintTiles(Frame& frame, int dx, int dy, double gain) {
   const auto tiles = test::randomPlane<u8>({40, 24}, 20, 240);
   const auto sample = [&](int x, int y) {
     return gain * tiles.at((x - dx + 56) / 56, (y - dy + 56) / 56);
@@ -22,7 +22,7 @@ void paintTiles(const Frame& frame, int dx, int dy, double gain) {
 }
 
 // Tiles on a long wave, which the tracker can follow very far.
-void paintWave(const Frame& frame, int dy) {
+void paintWave(Frame& frame, int dy) {
   const auto sample = [&](int x, int y) {
     const int tile = x / 48 * 7 + (y - dy + 720) / 48 * 13;
     return 110 + 90 * std::sin((y - dy - 360) / 130.0) * std::cos(x / 300.0) +
@@ -66,7 +66,7 @@ TEST(Registration, FindsShiftAndBrightnessAgainstEachPipelinesOwnReference) {
 TEST(Registration, DoesNotFollowAFrameThatWouldCropThePictureAway) {
   TestCapture t(kPipelineB, {-12, -6, 0, 6, 6});
   ASSERT_EQ(mergeReferenceGroup(t.capture), kOk);
-  const std::vector<Frame>& frames = t.capture.frames;
+  std::vector<Frame>& frames = t.capture.frames;
   paintWave(frames[0], 304);
   paintWave(frames[1], -304);
   paintWave(frames[2], 240);

@@ -11,7 +11,7 @@ using test::planeFromRows;
 using test::samePlanes;
 
 TEST(FaceSearch, ThumbnailKeepsChromaPairsWhole) {
-  const Image frame = *wicken::imageCreate(nullptr, {32, 40}, kNv21);
+  Image frame = *wicken::imageCreate(nullptr, {32, 40}, kNv21);
   const auto position = [](int x, int y) { return 4 * y + x; };
   copyPlane(test::drawPlane<u8>({32, 40}, position).view(), lumaOf(frame.record));
   copyPlane(test::drawPlane<u8>({32, 20}, position).view(), chromaOf(frame.record));

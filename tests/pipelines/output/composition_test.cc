@@ -97,10 +97,10 @@ void shiftWholeChannel(Plane<u8> pairs, int byte, ConstPlane<u8> own, ConstPlane
 }
 
 // Works in the frames, and leaves the picture in the first.
-ImageRecord composeWholePlanes(const Capture& capture, const std::vector<int>& gains, int radius) {
+ImageRecord composeWholePlanes(Capture& capture, const std::vector<int>& gains, int radius) {
   std::vector<ImageRecord> images;
   std::vector<OwnedPlane<u8>> weights;
-  for (const Frame& frame : capture.frames) {
+  for (Frame& frame : capture.frames) {
     const Plane<u8> luma = lumaOf(frame.image);
     const PixelFormat format = frame.image.u32Format;
     applyGuidedWeights(nullptr, fitGuideCoefs(nullptr, frame.work.luma, frame.frameMask), luma,

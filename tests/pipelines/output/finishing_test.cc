@@ -30,8 +30,8 @@ TEST(Finishing, EachPipelineKeepsItsOrderWithinTheRoundedSize) {
     capture.meanRgbLevel = 90;
     finishPicture(capture);
 
-    const Image expected = noisyPicture(kOutput);
-    const ImageRecord painted = withSize(expected.record, kRounded);
+    Image expected = noisyPicture(kOutput);
+    ImageRecord painted = withSize(expected.record, kRounded);
     if (traits.road.denoisesBeforeRefining) denoiseBlocks(nullptr, lumaOf(painted), 3);
     refineMask(nullptr, painted, capture.edgeMask,
                {.gain = gain, .threshold = 90, .contrast = 40, .brightness = 20});

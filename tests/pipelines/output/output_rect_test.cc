@@ -9,7 +9,7 @@ namespace {
 // Flat within the rounded size, garbage beyond.
 void paintPicture(Capture& capture) {
   capture.picture = *wicken::imageCreate(capture.memory, sizeOf(capture.output), kNv21);
-  const ImageRecord painted = withSize(capture.picture.record, capture.size);
+  ImageRecord painted = withSize(capture.picture.record, capture.size);
   fillPlane(lumaOf(painted), 40);
   fillPlane(chromaOf(painted), 90);
 }
@@ -53,7 +53,7 @@ TEST(FinishOutputRect, EnlargesTheValidPartOrReportsIt) {
   for (auto c : cases) {
     SCOPED_TRACE(c.size.width);
     test::TestCapture t(kPipelineB, {6, 6}, {}, c.size, kNv21, c.type);
-    const ImageRecord& picture = t.capture.picture.record;
+    ImageRecord& picture = t.capture.picture.record;
     paintPicture(t.capture);
     copyPlane(test::randomPlane<u8>(c.size, 0, 255).view(), lumaOf(picture));
     t.capture.cropRect = c.common;
@@ -68,7 +68,7 @@ TEST(FinishOutputRect, EnlargesTheValidPartOrReportsIt) {
     }
 
     ASSERT_EQ(finishOutputRect(t.capture), kOk);
-    const Image expected = *wicken::imageCreate(nullptr, c.size, kNv21);
+    Image expected = *wicken::imageCreate(nullptr, c.size, kNv21);
     ASSERT_EQ(wicken::cropAndScale(nullptr, picture, expected.record, c.valid), kOk);
     EXPECT_TRUE(test::samePlanes(lumaOf(t.capture.output), lumaOf(expected.record)));
   }

@@ -9,7 +9,7 @@ AlignMatrix<u8> createWithMargin(MemoryManager* memory, Size size, Size margin) 
   return image;
 }
 
-void fillMargin(const AlignMatrix<u8>& image, Border border) {
+void fillMargin(AlignMatrix<u8> image, Border border) {
   const AlignMatrix<u8> buffer{image.whole, Rect::of(image.whole.size()), nullptr};
   AlignMatrixCopyMakeBorder(image, buffer, AlignMatrixLocateRoi(image).offset, border);
 }

@@ -49,7 +49,7 @@ AlignMatrix<T> AlignMatrixWrap(Plane<T> plane) {
   return {plane, Rect::of(plane.size()), nullptr};
 }
 
-inline AlignMatrix<u8> AlignMatrixWrapImage(const ImageRecord& image) {
+inline AlignMatrix<u8> AlignMatrixWrapImage(ImageRecord image) {
   return AlignMatrixWrap(lumaOf(image));
 }
 
@@ -105,12 +105,12 @@ void AlignMatrixAdjustRoi(AlignMatrix<T>& matrix, const Margins& margins) {
 
 // These two do nothing when the sizes do not fit.
 template <typename Source, typename T>
-void AlignMatrixCopyData(const AlignMatrix<Source>& src, const AlignMatrix<T>& dst) {
+void AlignMatrixCopyData(const AlignMatrix<Source>& src, AlignMatrix<T> dst) {
   if (src.size() == dst.size()) copyPlane(src.plane(), dst.plane());
 }
 
 template <typename Source, typename T>
-void AlignMatrixTranspose(const AlignMatrix<Source>& src, const AlignMatrix<T>& dst) {
+void AlignMatrixTranspose(const AlignMatrix<Source>& src, AlignMatrix<T> dst) {
   if (dst.size() == Size{src.size().height, src.size().width})
     transposePlane(src.plane(), dst.plane());
 }
@@ -118,7 +118,7 @@ void AlignMatrixTranspose(const AlignMatrix<Source>& src, const AlignMatrix<T>& 
 // Puts `src` at `origin` in `dst`, where it may lie already, and fills the rest of `dst`: with
 // zeros under kConstant; under kMirror with as many reflections as it takes.
 template <typename Source, typename T>
-void AlignMatrixCopyMakeBorder(const AlignMatrix<Source>& src, const AlignMatrix<T>& dst,
+void AlignMatrixCopyMakeBorder(const AlignMatrix<Source>& src, AlignMatrix<T> dst,
                                Point<int> origin, Border border) {
   if (src.empty()) return;
   if (border != Border::kMirror) return padPlane(src.plane(), dst.plane(), origin, border);
@@ -139,7 +139,7 @@ void AlignMatrixCopyMakeBorder(const AlignMatrix<Source>& src, const AlignMatrix
 // An uncleared image with room for a margin on every side.
 AlignMatrix<u8> createWithMargin(MemoryManager* memory, Size size, Size margin);
 // Fills all of the image's buffer that lies outside it.
-void fillMargin(const AlignMatrix<u8>& image, Border border);
+void fillMargin(AlignMatrix<u8> image, Border border);
 GrayMatrix copyWithMargin(MemoryManager* memory, ConstPlane<u8> image, Size margin, Border border);
 
 }  // namespace lowlux::gloaming::align

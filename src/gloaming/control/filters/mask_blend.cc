@@ -40,11 +40,11 @@ void MaskBlendRows(ConstPlane<T> first, ConstPlane<T> second, ConstPlane<u8> mas
 
 template <typename T>
 void MaskBlend(const ImageRecord& first, const ImageRecord& second, ConstPlane<u8> mask,
-               const ImageRecord& output, BlendedPlanes planes) {
+               ImageRecord output, BlendedPlanes planes) {
   const auto blendPlane = [&](int i) {
-    const Plane<T> from = planeOf<T>(first, i);
+    const ConstPlane<T> from = planeOf<T>(first, i);
     forBands({0, from.height}, [&](Range rows) {
-      MaskBlendRows(from, planeOf<T>(second, i), mask, planeOf<T>(output, i), rows);
+      MaskBlendRows<T>(from, planeOf<T>(second, i), mask, planeOf<T>(output, i), rows);
     });
   };
   if (planes.luma) blendPlane(0);

@@ -13,7 +13,7 @@ struct BlendedPlanes {
 
 template <typename T>
 void MaskBlend(const ImageRecord& first, const ImageRecord& second, ConstPlane<u8> mask,
-               const ImageRecord& output, BlendedPlanes planes);
+               ImageRecord output, BlendedPlanes planes);
 inline constexpr auto& MaskBlend8 = MaskBlend<u8>;
 inline constexpr auto& MaskBlend10 = MaskBlend<u16>;
 

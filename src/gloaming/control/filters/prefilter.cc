@@ -48,9 +48,9 @@ void filterLuma(MemoryManager* memory, GloamingFrameList frames, const GloamingP
     MaskScaleByFactor(guideMask, keptDetail,
                       static_cast<float>(params.prefilterBlendStrength) / 10);
   }
-  const Image work = makeImage(memory, sizeOf(frames.front()), frames.front().u32Format);
+  Image work = makeImage(memory, sizeOf(frames.front()), frames.front().u32Format);
   const Plane<T> filtered = planeOf<T>(work.record, 0);
-  for (const ImageRecord& frame : frames) {
+  for (ImageRecord frame : frames) {
     const Plane<T> luma = planeOf<T>(frame, 0);
     if (params.prefilterSizeY == 3 && params.prefilterKind == kSquareMedian) {
       Median3x3Parallel(memory, luma, filtered);
@@ -68,7 +68,7 @@ void filterLuma(MemoryManager* memory, GloamingFrameList frames, const GloamingP
 template <typename T>
 void filterChroma(MemoryManager* memory, GloamingFrameList frames, const GloamingParams& params) {
   const auto median = crossMedianOfSize<T>(params.prefilterSizeUV);
-  for (const ImageRecord& frame : frames) {
+  for (ImageRecord frame : frames) {
     const Plane<T> pairs = planeOf<T>(frame, 1);
     if (!params.prefilterDownscaleUV) {
       median(memory, pairs, pairs, 2);

@@ -34,8 +34,7 @@ int chromaWindowAt(int strength) {
   return truncateTo<int>(valueAt(kChromaWindows, strength)) + strength % 2;
 }
 
-Result denoiseByRange(MemoryManager* memory, const GloamingParams& params,
-                      const ImageRecord& image) {
+Result denoiseByRange(MemoryManager* memory, const GloamingParams& params, ImageRecord image) {
   const float v = valueAt(kLumaStrengths, params.lumaDenoiseStrength);
   const float strengths[kLevels] = {params.denoiseFinestLevel ? v : 0, v / 2, v / 4, v / 8};
   const bool isUneven = params.darkRegionBoost > 0 || params.cornerWeightRamp > 0;
@@ -54,7 +53,7 @@ Result denoiseByLineBlend(MemoryManager* memory, const GloamingParams& params, P
   return result;
 }
 
-Result denoiseEachChannel(MemoryManager* memory, const ImageRecord& src, const ImageRecord& dst,
+Result denoiseEachChannel(MemoryManager* memory, const ImageRecord& src, ImageRecord dst,
                           int strength) {
   const Size size{src.i32Width / 2, src.i32Height / 2};
   OwnedPlane<u8> first(memory, size), second(memory, size);
@@ -98,7 +97,7 @@ Result sharpen(MemoryManager* memory, const GloamingParams& params, Plane<T> lum
 }  // namespace
 
 Result GloamingDenoiseDispatch(MemoryManager* memory, const GloamingParams& params,
-                               const ImageRecord& image) {
+                               ImageRecord image) {
   const bool isDeep = isP010(image.u32Format);
   if (const Result failure = (isDeep ? LumaDenoise10 : LumaDenoise8)(memory, params, image)) {
     return failure;
@@ -108,7 +107,7 @@ Result GloamingDenoiseDispatch(MemoryManager* memory, const GloamingParams& para
                 : ChromaDenoise8(memory, image, image, mode, strength);
 }
 
-Result LumaDenoise8(MemoryManager* memory, const GloamingParams& params, const ImageRecord& image) {
+Result LumaDenoise8(MemoryManager* memory, const GloamingParams& params, ImageRecord image) {
   const int strength = params.lumaDenoiseStrength;
   if (strength < 1) return kOk;
   const Plane<u8> luma = lumaOf(image);
@@ -124,8 +123,7 @@ Result LumaDenoise8(MemoryManager* memory, const GloamingParams& params, const I
   }
 }
 
-Result LumaDenoise10(MemoryManager* memory, const GloamingParams& params,
-                     const ImageRecord& image) {
+Result LumaDenoise10(MemoryManager* memory, const GloamingParams& params, ImageRecord image) {
   const int strength = params.lumaDenoiseStrength;
   if (strength < 1 || params.lumaDenoiseMode < 0) return kOk;
   const Plane<u16> luma = planeOf<u16>(image, 0);
@@ -141,8 +139,8 @@ Result LumaDenoise10(MemoryManager* memory, const GloamingParams& params,
   }
 }
 
-Result ChromaDenoise8(MemoryManager* memory, const ImageRecord& src, const ImageRecord& dst,
-                      int mode, int strength) {
+Result ChromaDenoise8(MemoryManager* memory, const ImageRecord& src, ImageRecord dst, int mode,
+                      int strength) {
   if (strength < 1) return kOk;
   switch (mode) {
     case kChromaByPyramid:
@@ -157,10 +155,10 @@ Result ChromaDenoise8(MemoryManager* memory, const ImageRecord& src, const Image
   }
 }
 
-Result ChromaDenoise10(MemoryManager* memory, const ImageRecord& image, int mode, int strength) {
+Result ChromaDenoise10(MemoryManager* memory, ImageRecord image, int mode, int strength) {
   if (strength < 1) return kOk;
-  const Image shallow = makeImage(memory, sizeOf(image), kNv21);
-  const ImageRecord& bytes = shallow.record;
+  Image shallow = makeImage(memory, sizeOf(image), kNv21);
+  const ImageRecord bytes = shallow.record;
   if (const Result failure = ImageTo8Bit(image, bytes, true, true)) return failure;
   if (const Result failure = ChromaDenoise8(memory, bytes, bytes, mode, strength)) {
     return failure;
@@ -169,7 +167,7 @@ Result ChromaDenoise10(MemoryManager* memory, const ImageRecord& image, int mode
 }
 
 Result LumaPostDenoiseDispatch(MemoryManager* memory, const GloamingParams& params,
-                               const ImageRecord& image) {
+                               ImageRecord image) {
   if (params.lumaPostDenoiseStrength < 1) return kOk;
   return isP010(image.u32Format) ? sharpen(memory, params, planeOf<u16>(image, 0))
                                  : sharpen(memory, params, lumaOf(image));

@@ -20,7 +20,7 @@ void applyLearnedFilter(MemoryManager* memory, int set, Plane<u8> luma) {
 }
 
 Result denoiseOutsideGuide(MemoryManager* memory, const GloamingParams& params, Plane<u8> guideMask,
-                           const ImageRecord& image) {
+                           ImageRecord image) {
   const OwnedPlane<u8> lumaBytes = clonePlane(memory, lumaOf(image));
   ImageRecord before = image;
   before.ppu8Plane[0] = lumaBytes.data;
@@ -37,7 +37,7 @@ Result denoiseOutsideGuide(MemoryManager* memory, const GloamingParams& params, 
 }  // namespace
 
 Result postProcess(MemoryManager* memory, const GloamingParams& params, Plane<u8> guideMask,
-                   const ImageRecord& image) {
+                   ImageRecord image) {
   const bool isDeep = isP010(image.u32Format);
   if (!isDeep && !isSemiPlanar420(image.u32Format)) return kUnsupported;
   if (Rect::of(sizeOf(image)).empty() || !isEven(sizeOf(image))) return kInvalidArgument;

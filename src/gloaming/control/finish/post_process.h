@@ -9,6 +9,6 @@ namespace lowlux::gloaming {
 // `guideMask` undoes in luma where it is set, and the last touch on luma. The mask may be empty,
 // and is used up. Refuses what GloamingPostProcess refuses.
 [[nodiscard]] Result postProcess(MemoryManager* memory, const GloamingParams& params,
-                                 Plane<u8> guideMask, const ImageRecord& image);
+                                 Plane<u8> guideMask, ImageRecord image);
 
 }  // namespace lowlux::gloaming

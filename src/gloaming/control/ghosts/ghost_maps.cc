@@ -10,7 +10,7 @@
 namespace lowlux::gloaming {
 namespace {
 
-Image smoothedQuarter(MemoryManager* memory, const ImageRecord& frame, const ImageRecord& scratch,
+Image smoothedQuarter(MemoryManager* memory, const ImageRecord& frame, ImageRecord scratch,
                       const GhostPrefilter& prefilter) {
   Image quarter = makeImage(memory, quarterOf(sizeOf(frame)), kI444);
   const auto plane = [&](int p) { return planeOf(quarter.record, p); };
@@ -25,8 +25,8 @@ Image smoothedQuarter(MemoryManager* memory, const ImageRecord& frame, const Ima
   return quarter;
 }
 
-Result makeSmoothedHalf(MemoryManager* memory, const ImageRecord& frame, const ImageRecord& half,
-                        const ImageRecord& scratch, const GhostPrefilter& prefilter) {
+Result makeSmoothedHalf(MemoryManager* memory, const ImageRecord& frame, ImageRecord half,
+                        ImageRecord scratch, const GhostPrefilter& prefilter) {
   constexpr int kToI420 = 1;
   if (const Result failure = PyramidReduceStep(memory, frame, half, kToI420)) return failure;
   GhostPrefilterImage(memory, half, scratch, prefilter);
@@ -34,8 +34,8 @@ Result makeSmoothedHalf(MemoryManager* memory, const ImageRecord& frame, const I
 }
 
 // A plane has the map's size or twice that. Uses up `warped` and `scratch`.
-void compare(MemoryManager* memory, const ImageRecord& warped, const ImageRecord& reference,
-             const ImageRecord& scratch, const LevelTables& tables, Plane<u8> map) {
+void compare(MemoryManager* memory, ImageRecord warped, const ImageRecord& reference,
+             ImageRecord scratch, const LevelTables& tables, Plane<u8> map) {
   DifferenceSums sums;
   for (int p = 0; p < 3; ++p) {
     const Plane<u8> differences = planeOf(scratch, p), spread = planeOf(warped, p);
@@ -57,15 +57,14 @@ void compare(MemoryManager* memory, const ImageRecord& warped, const ImageRecord
 Result GhostMapsPyramid(MemoryManager* memory, const Burst& burst, const MotionGridSet& grids,
                         const GhostCriteria& criteria, std::span<OwnedPlane<u8>> maps) {
   const auto makeHalf = [&] { return makeImage(memory, burst.size().halved(), kI420); };
-  const Image reference = makeHalf(), frame = makeHalf(), warped = makeHalf();
-  const auto reduce = [&](int i, const Image& half) {
-    return makeSmoothedHalf(memory, burst.frames[i], half.record, warped.record,
-                            criteria.prefilter);
+  Image reference = makeHalf(), frame = makeHalf(), warped = makeHalf();
+  const auto reduce = [&](int i, ImageRecord half) {
+    return makeSmoothedHalf(memory, burst.frames[i], half, warped.record, criteria.prefilter);
   };
-  if (const Result failure = reduce(burst.refIndex, reference)) return failure;
+  if (const Result failure = reduce(burst.refIndex, reference.record)) return failure;
   for (int i = 0; i < burst.count(); ++i) {
     if (i == burst.refIndex) continue;
-    if (const Result failure = reduce(i, frame)) return failure;
+    if (const Result failure = reduce(i, frame.record)) return failure;
     WarpHalfByGrid(frame.record, grids.frames[i], warped.record, grids.step);
     compare(memory, warped.record, reference.record, frame.record, criteria.tables, maps[i]);
   }
@@ -87,8 +86,8 @@ void GhostMapsPerFrame(MemoryManager* memory, const Burst& burst, const MotionGr
 void GhostMapFrame(MemoryManager* memory, const ImageRecord& frame, const MotionGrid& grid,
                    int gridStep, const ImageRecord& reference, const GhostCriteria& criteria,
                    Plane<u8> map) {
-  const Image warped = makeImage(memory, sizeOf(reference), kI444);
-  const Image quarter = smoothedQuarter(memory, frame, warped.record, criteria.prefilter);
+  Image warped = makeImage(memory, sizeOf(reference), kI444);
+  Image quarter = smoothedQuarter(memory, frame, warped.record, criteria.prefilter);
   WarpQuarterByCells(quarter.record, grid, warped.record, gridStep);
   compare(memory, warped.record, reference, quarter.record, criteria.tables, map);
 }

@@ -24,16 +24,15 @@ const GhostPrefilter& prefilterAt(int index) {
 }
 
 template <typename Filter>
-void filterPlanes(const ImageRecord& src, const ImageRecord& dst, Range planes, bool copyBack,
-                  Filter filter) {
+void filterPlanes(ImageRecord src, ImageRecord dst, Range planes, bool copyBack, Filter filter) {
   for (int p = planes.begin; p < planes.end; ++p) {
     filter(planeOf(src, p), planeOf(dst, p));
     if (copyBack) copyPlane(planeOf(dst, p), planeOf(src, p));
   }
 }
 
-void smooth(MemoryManager* memory, const ImageRecord& image, const ImageRecord& scratch,
-            SmoothingSizes sizes, Range planes) {
+void smooth(MemoryManager* memory, ImageRecord image, ImageRecord scratch, SmoothingSizes sizes,
+            Range planes) {
   if (sizes.median > 0) {
     GhostPrefilterMedianStage(memory, image, scratch, sizes.median, planes, sizes.box <= 0);
     if (sizes.box > 0) GhostPrefilterBoxStage(memory, scratch, image, sizes.box, planes, false);
@@ -48,8 +47,8 @@ GhostPrefilter ghostPrefilterFor(int lumaIndex, int chromaIndex) {
   return {prefilterAt(lumaIndex).luma, prefilterAt(chromaIndex).chroma};
 }
 
-void GhostPrefilterMedianStage(MemoryManager* memory, const ImageRecord& src,
-                               const ImageRecord& dst, int size, Range planes, bool copyBack) {
+void GhostPrefilterMedianStage(MemoryManager* memory, ImageRecord src, ImageRecord dst, int size,
+                               Range planes, bool copyBack) {
   assert(size == 3 || size == 5 || size == 7);
   filterPlanes(src, dst, planes, copyBack, [&](Plane<u8> from, Plane<u8> to) {
     if (size == 7) {
@@ -60,14 +59,14 @@ void GhostPrefilterMedianStage(MemoryManager* memory, const ImageRecord& src,
   });
 }
 
-void GhostPrefilterBoxStage(MemoryManager* memory, const ImageRecord& src, const ImageRecord& dst,
-                            int size, Range planes, bool copyBack) {
+void GhostPrefilterBoxStage(MemoryManager* memory, ImageRecord src, ImageRecord dst, int size,
+                            Range planes, bool copyBack) {
   filterPlanes(src, dst, planes, copyBack,
                [&](Plane<u8> from, Plane<u8> to) { BoxMeanParallel8(memory, from, to, size / 2); });
 }
 
-void GhostPrefilterImage(MemoryManager* memory, const ImageRecord& image,
-                         const ImageRecord& scratch, const GhostPrefilter& sizes) {
+void GhostPrefilterImage(MemoryManager* memory, ImageRecord image, ImageRecord scratch,
+                         const GhostPrefilter& sizes) {
   smooth(memory, image, scratch, sizes.luma, kLumaPlane);
   smooth(memory, image, scratch, sizes.chroma, kChromaPlanes);
 }

@@ -24,13 +24,13 @@ inline constexpr Range kLumaPlane{0, 1};
 inline constexpr Range kChromaPlanes{1, 3};
 
 // Some planes of `src` into those of `dst` and, with `copyBack`, from there over the source.
-void GhostPrefilterMedianStage(MemoryManager* memory, const ImageRecord& src,
-                               const ImageRecord& dst, int size, Range planes, bool copyBack);
-void GhostPrefilterBoxStage(MemoryManager* memory, const ImageRecord& src, const ImageRecord& dst,
-                            int size, Range planes, bool copyBack);
+void GhostPrefilterMedianStage(MemoryManager* memory, ImageRecord src, ImageRecord dst, int size,
+                               Range planes, bool copyBack);
+void GhostPrefilterBoxStage(MemoryManager* memory, ImageRecord src, ImageRecord dst, int size,
+                            Range planes, bool copyBack);
 
 // In place; `scratch` is an image like `image`.
-void GhostPrefilterImage(MemoryManager* memory, const ImageRecord& image,
-                         const ImageRecord& scratch, const GhostPrefilter& sizes);
+void GhostPrefilterImage(MemoryManager* memory, ImageRecord image, ImageRecord scratch,
+                         const GhostPrefilter& sizes);
 
 }  // namespace lowlux::gloaming

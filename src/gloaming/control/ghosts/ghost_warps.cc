@@ -54,11 +54,10 @@ void shiftCell(Plane<const u8> src, Point<i32> position, u8 outside, Plane<u8> c
 
 }  // namespace
 
-void WarpHalfByGrid(const ImageRecord& src, const MotionGrid& grid, const ImageRecord& dst,
-                    int step) {
+void WarpHalfByGrid(const ImageRecord& src, const MotionGrid& grid, ImageRecord dst, int step) {
   const int side = step / 2;
   const Size size = sizeOf(src);
-  const Plane<u8> from[] = {planeOf(src, 0), planeOf(src, 1), planeOf(src, 2)};
+  const ConstPlane<u8> from[] = {planeOf(src, 0), planeOf(src, 1), planeOf(src, 2)};
   const Plane<u8> to[] = {planeOf(dst, 0), planeOf(dst, 1), planeOf(dst, 2)};
   forEachCell(size, side, [&](int column, int row, const Rect& cell) {
     const CellCorners xs = halved(cornersOf(grid.x, column, row));
@@ -76,10 +75,9 @@ void WarpHalfByGrid(const ImageRecord& src, const MotionGrid& grid, const ImageR
   });
 }
 
-void WarpQuarterByCells(const ImageRecord& src, const MotionGrid& grid, const ImageRecord& dst,
-                        int step) {
+void WarpQuarterByCells(const ImageRecord& src, const MotionGrid& grid, ImageRecord dst, int step) {
   for (int p = 0; p < 3; ++p) {
-    const Plane<u8> from = planeOf(src, p);
+    const ConstPlane<u8> from = planeOf(src, p);
     const Plane<u8> to = planeOf(dst, p);
     forEachCell(from.size(), step / 4, [&](int column, int row, const Rect& cell) {
       const Point<i32> position{quarteredPosition(grid.x.at(column, row)),

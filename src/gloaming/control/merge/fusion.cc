@@ -41,10 +41,10 @@ void protect(ConstPlane<u8> guideMask, int tenths, GhostMaps& maps) {
   }
 }
 
-Result refine(GloamingContext& context, const GloamingParams& params, const ImageRecord& output) {
+Result refine(GloamingContext& context, const GloamingParams& params, ImageRecord output) {
   const RefineAmount amount{.strength = kRefineStrengths[std::clamp(params.refineStrength, 0, 6)],
                             .chromaSigma = 8 * static_cast<float>(params.refineRadius) + 12};
-  const Image merged = makeImage(context.memory, sizeOf(output), output.u32Format);
+  Image merged = makeImage(context.memory, sizeOf(output), output.u32Format);
   if (const Result failure = GloamingImageCopy(output, merged.record)) return failure;
   if (params.refineRegion.right > 0 && params.refineRegion.bottom > 0) {
     return RefineMergedRegion(context.memory, merged.record, output, context.combinedMap,
@@ -57,8 +57,7 @@ Result refine(GloamingContext& context, const GloamingParams& params, const Imag
 }  // namespace
 
 Result FuseAlignedFrames(GloamingContext& context, const Burst& burst, const MotionGridSet& grids,
-                         float noiseLevel, const GloamingParams& params,
-                         const ImageRecord& output) {
+                         float noiseLevel, const GloamingParams& params, ImageRecord output) {
   GhostMaps maps;
   if (const Result failure = makeGhostMaps(context, burst, grids, noiseLevel, params, maps)) {
     return failure;

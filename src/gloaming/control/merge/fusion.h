@@ -11,6 +11,6 @@ namespace lowlux::gloaming {
 // be merged. Reads the context's guide mask and leaves the combined map there.
 [[nodiscard]] Result FuseAlignedFrames(GloamingContext& context, const Burst& burst,
                                        const MotionGridSet& grids, float noiseLevel,
-                                       const GloamingParams& params, const ImageRecord& output);
+                                       const GloamingParams& params, ImageRecord output);
 
 }  // namespace lowlux::gloaming

@@ -34,7 +34,7 @@ OwnedPlane<u8> openMap(MemoryManager* memory, Plane<u8> map) {
   return weights;
 }
 
-Result denoiseLuma(MemoryManager* memory, const ImageRecord& src, const ImageRecord& dst,
+Result denoiseLuma(MemoryManager* memory, const ImageRecord& src, ImageRecord dst,
                    ConstPlane<u8> weights, float strength) {
   if (isP010(dst.u32Format)) {
     return MultiScaleBilateral10(memory, planeOf<u16>(src, 0), planeOf<u16>(dst, 0), {},
@@ -45,7 +45,7 @@ Result denoiseLuma(MemoryManager* memory, const ImageRecord& src, const ImageRec
 }
 
 // A failure has written nothing, and the merged chroma is good enough for a picture.
-void tryToDenoiseChroma(MemoryManager* memory, const ImageRecord& src, const ImageRecord& dst,
+void tryToDenoiseChroma(MemoryManager* memory, const ImageRecord& src, ImageRecord dst,
                         ConstPlane<u8> weights, float sigma) {
   std::ignore = reportingOutOfMemory([&] {
     if (isP010(dst.u32Format)) {
@@ -67,7 +67,7 @@ Rect grownInside(const Rect& region, Size size) {
           after(region.right, size.width), after(region.bottom, size.height)};
 }
 
-ImageRecord viewOf(const ImageRecord& image, const Rect& rect) {
+ImageRecord viewOf(ImageRecord image, const Rect& rect) {
   const int leftBytes = rect.left * (isP010(image.u32Format) ? 2 : 1);
   ImageRecord view = withSize(image, rect.size());
   view.ppu8Plane[0] = &lumaOf(image).at(leftBytes, rect.top);
@@ -87,7 +87,7 @@ void fadeOutMargin(MemoryManager* memory, Plane<u8> map) {
 
 }  // namespace
 
-Result RefineMerged(MemoryManager* memory, const ImageRecord& merged, const ImageRecord& output,
+Result RefineMerged(MemoryManager* memory, const ImageRecord& merged, ImageRecord output,
                     Plane<u8> combinedMap, bool withLuma, RefineAmount amount) {
   const OwnedPlane<u8> weights = openMap(memory, combinedMap);
   const bool isDeep = isP010(output.u32Format);
@@ -102,9 +102,8 @@ Result RefineMerged(MemoryManager* memory, const ImageRecord& merged, const Imag
   return kOk;
 }
 
-Result RefineMergedRegion(MemoryManager* memory, const ImageRecord& merged,
-                          const ImageRecord& output, Plane<u8> combinedMap, const Rect& region,
-                          RefineAmount amount) {
+Result RefineMergedRegion(MemoryManager* memory, const ImageRecord& merged, ImageRecord output,
+                          Plane<u8> combinedMap, const Rect& region, RefineAmount amount) {
   const Rect grown = grownInside(region, sizeOf(output));
   const Rect inMap = Rect::at({grown.left / 4, grown.top / 4}, quarterOf(grown.size()));
   if (inMap.empty()) return kOk;

@@ -14,13 +14,13 @@ struct RefineAmount {
 // quarter-size `combinedMap`. Specks under three samples wide are cleared from that map first.
 // 8-bit luma is denoised only `withLuma`. Chroma for which there is no memory stays as merged.
 [[nodiscard]] Result RefineMerged(MemoryManager* memory, const ImageRecord& merged,
-                                  const ImageRecord& output, Plane<u8> combinedMap, bool withLuma,
+                                  ImageRecord output, Plane<u8> combinedMap, bool withLuma,
                                   RefineAmount amount);
 
 // The same inside `region`, fading out over its edges; the map is lowered to match. A region that
 // misses the image changes nothing.
 [[nodiscard]] Result RefineMergedRegion(MemoryManager* memory, const ImageRecord& merged,
-                                        const ImageRecord& output, Plane<u8> combinedMap,
+                                        ImageRecord output, Plane<u8> combinedMap,
                                         const Rect& region, RefineAmount amount);
 
 }  // namespace lowlux::gloaming

@@ -106,7 +106,7 @@ class CellSums {
 template <typename T>
 struct FramePlanes {
   FramePlanes() = default;
-  explicit FramePlanes(const ImageRecord& image)
+  explicit FramePlanes(ImageRecord image)
       : luma(planeOf<T>(image, 0)), chroma(planeOf<T>(image, 1)) {}
 
   // A cell reads more rows at once than the processor can follow by itself.
@@ -221,7 +221,7 @@ template <typename T>
 class CellMerger {
  public:
   CellMerger(const Burst& burst, std::span<const OwnedPlane<u8>> ghostMaps,
-             const MotionGridSet& grids, const ImageRecord& output)
+             const MotionGridSet& grids, ImageRecord output)
       : reference_(burst.reference()), output_(output) {
     for (int i = 0; i < burst.count(); ++i) {
       if (i == burst.refIndex) continue;
@@ -295,7 +295,7 @@ class CellMerger {
 
 template <typename T>
 void WarpMergeRows(const Burst& burst, std::span<const OwnedPlane<u8>> ghostMaps,
-                   const MotionGridSet& grids, const ImageRecord& output, Range gridRows) {
+                   const MotionGridSet& grids, ImageRecord output, Range gridRows) {
   assert(burst.count() <= kGloamingMaxFrames);
   const int step = grids.step;
   assert(step > 0 && step <= kSide && step % 2 == 0);
@@ -311,7 +311,7 @@ void WarpMergeRows(const Burst& burst, std::span<const OwnedPlane<u8>> ghostMaps
 
 template <typename T>
 void WarpMerge(const Burst& burst, std::span<const OwnedPlane<u8>> ghostMaps,
-               const MotionGridSet& grids, const ImageRecord& output) {
+               const MotionGridSet& grids, ImageRecord output) {
   runRowBands(ceilDiv(output.i32Height, grids.step), kBands, [&](int, Range gridRows) {
     WarpMergeRows<T>(burst, ghostMaps, grids, output, gridRows);
   });

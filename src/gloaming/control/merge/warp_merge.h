@@ -14,14 +14,14 @@ namespace lowlux::gloaming {
 // plane with the other frames.
 template <typename T>
 void WarpMerge(const Burst& burst, std::span<const OwnedPlane<u8>> ghostMaps,
-               const MotionGridSet& grids, const ImageRecord& output);
+               const MotionGridSet& grids, ImageRecord output);
 inline constexpr auto& WarpMerge8 = WarpMerge<u8>;
 inline constexpr auto& WarpMerge16 = WarpMerge<u16>;
 
 // Only the cells of some rows of the grid.
 template <typename T>
 void WarpMergeRows(const Burst& burst, std::span<const OwnedPlane<u8>> ghostMaps,
-                   const MotionGridSet& grids, const ImageRecord& output, Range gridRows);
+                   const MotionGridSet& grids, ImageRecord output, Range gridRows);
 inline constexpr auto& WarpMergeRows8 = WarpMergeRows<u8>;
 inline constexpr auto& WarpMergeRows16 = WarpMergeRows<u16>;
 

@@ -159,7 +159,7 @@ Result GuidedFilterPrepare(GuidedFilterContext& context, const ImageRecord& guid
 }
 
 Result GuidedFilterRun(const GuidedFilterContext& context, const ImageRecord& input,
-                       const ImageRecord& output) {
+                       ImageRecord output) {
   if (channelsOf(input) == 0 && channelsOf(output) == 0) return kUnsupported;
   const Channels& guide = context.guide;
   if (input.u32Format != output.u32Format || !hasPixels(input) || !hasPixels(output) ||

@@ -55,7 +55,7 @@ struct GuidedFilterContext {
 // One channel rounds, three truncate. `output` may be `input`. kUnsupported when neither format is
 // known; kInvalidArgument unless both have one format and pitch, and what was prepared for.
 [[nodiscard]] Result GuidedFilterRun(const GuidedFilterContext& context, const ImageRecord& input,
-                                     const ImageRecord& output);
+                                     ImageRecord output);
 
 // Gives the memory back before the context ends.
 inline void GuidedFilterRelease(GuidedFilterContext& context) { context = {}; }

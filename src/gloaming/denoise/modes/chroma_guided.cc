@@ -27,9 +27,7 @@ Result filterPairs(MemoryManager* memory, const ImageRecord& guide,
   OwnedPlane<u8> second(memory, sizeOf(guide));
   splitPairs(pairs, first, second);
   Result ofFirst = kOk, ofSecond = kOk;
-  const auto run = [&](const ImageRecord& member) {
-    return GuidedFilterRun(filter, member, member);
-  };
+  const auto run = [&](ImageRecord member) { return GuidedFilterRun(filter, member, member); };
   runTogether([&] { ofFirst = run(grayImageOf(first)); },
               [&] { ofSecond = run(grayImageOf(second)); });
   if (ofFirst || ofSecond) return ofFirst ? ofFirst : ofSecond;
@@ -39,7 +37,7 @@ Result filterPairs(MemoryManager* memory, const ImageRecord& guide,
 
 }  // namespace
 
-Result ChromaDenoiseGuided(MemoryManager* memory, const ImageRecord& src, const ImageRecord& dst,
+Result ChromaDenoiseGuided(MemoryManager* memory, const ImageRecord& src, ImageRecord dst,
                            int window, int strength) {
   const Size quarter = quarterOf(sizeOf(src));
   if (std::min(quarter.width, quarter.height) < kSubsample || sizeOf(dst) != sizeOf(src)) {
@@ -47,7 +45,7 @@ Result ChromaDenoiseGuided(MemoryManager* memory, const ImageRecord& src, const 
   }
   OwnedPlane<u8> luma(memory, quarter);
   OwnedPlane<u8> pairs(memory, {2 * quarter.width, quarter.height});
-  const Image guide = makeImage(memory, quarter, kBgr24);
+  Image guide = makeImage(memory, quarter, kBgr24);
   Reduce4xParallel(lumaOf(src), luma);
   Reduce2xParallelB(chromaOf(src), pairs);
   if (const Result result = YuvToBgrParallel(luma, pairs, guide.record)) return result;
@@ -58,7 +56,7 @@ Result ChromaDenoiseGuided(MemoryManager* memory, const ImageRecord& src, const 
   return kOk;
 }
 
-Result YuvToBgrParallel(ConstPlane<u8> luma, ConstPlane<u8> pairs, const ImageRecord& guide) {
+Result YuvToBgrParallel(ConstPlane<u8> luma, ConstPlane<u8> pairs, ImageRecord guide) {
   if (!luma.data || !pairs.data || !guide.ppu8Plane[0] || guide.u32Format != kBgr24) {
     return kInvalidArgument;
   }

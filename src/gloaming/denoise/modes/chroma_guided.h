@@ -9,11 +9,10 @@ namespace lowlux::gloaming {
 // nothing after a failure. `window` is the filter's width at the quarter size; strengths from 16
 // and from 19 smooth across stronger edges. kInvalidArgument for an image under 8 x 8.
 [[nodiscard]] Result ChromaDenoiseGuided(MemoryManager* memory, const ImageRecord& src,
-                                         const ImageRecord& dst, int window, int strength);
+                                         ImageRecord dst, int window, int strength);
 
 // From a luma sample and a pair V, U for each pixel of `guide`. kInvalidArgument for a null plane
 // or a guide that is not kBgr24.
-[[nodiscard]] Result YuvToBgrParallel(ConstPlane<u8> luma, ConstPlane<u8> pairs,
-                                      const ImageRecord& guide);
+[[nodiscard]] Result YuvToBgrParallel(ConstPlane<u8> luma, ConstPlane<u8> pairs, ImageRecord guide);
 
 }  // namespace lowlux::gloaming

@@ -122,7 +122,7 @@ void ChromaQuarterFilter(MemoryManager* memory, ConstPlane<u8> luma, ConstPlane<
   filterAlong(taps, {0, 1}, luma, halfway, dst);
 }
 
-Result ChromaDenoiseQuarter(MemoryManager* memory, const ImageRecord& src, const ImageRecord& dst,
+Result ChromaDenoiseQuarter(MemoryManager* memory, const ImageRecord& src, ImageRecord dst,
                             int strength) {
   const Size quarter = quarterOf(sizeOf(src));
   if (Rect::of(quarter).empty() || sizeOf(dst) != sizeOf(src)) return kInvalidArgument;

@@ -12,7 +12,7 @@ namespace lowlux::gloaming {
 // For NV12 and NV21 images of one size, which may be the same. Writes only the chroma of `dst`, and
 // nothing after a failure. `strength` runs from 5 to 100. kInvalidArgument for a side under 4.
 [[nodiscard]] Result ChromaDenoiseQuarter(MemoryManager* memory, const ImageRecord& src,
-                                          const ImageRecord& dst, int strength);
+                                          ImageRecord dst, int strength);
 
 struct ChromaQuarterTuning {
   int strength;

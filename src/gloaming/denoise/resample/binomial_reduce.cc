@@ -28,8 +28,7 @@ void Reduce4xParallel(ConstPlane<u8> src, Plane<u8> dst) {
   });
 }
 
-Result PyramidReduceStep(MemoryManager* memory, const ImageRecord& src, const ImageRecord& dst,
-                         int mode) {
+Result PyramidReduceStep(MemoryManager* memory, const ImageRecord& src, ImageRecord dst, int mode) {
   constexpr int kSmallestSmoothed = 6;
   const bool keepsChromaSize = mode == 0;
   if (!isSemiPlanar420(src.u32Format) || dst.u32Format != (keepsChromaSize ? kI444 : kI420)) {
@@ -41,7 +40,7 @@ Result PyramidReduceStep(MemoryManager* memory, const ImageRecord& src, const Im
     return kOk;
   }
 
-  const Plane<u8> pairs = chromaOf(withSize(src, {roundDown(src.i32Width, 2), src.i32Height}));
+  const ConstPlane<u8> pairs = chromaOf(withSize(src, {roundDown(src.i32Width, 2), src.i32Height}));
   const Plane<u8> first = planeOf(dst, 1);
   OwnedPlane<u8> filtered(
       memory, {std::min(2 * first.width, pairs.width), std::min(first.height, pairs.height)});

@@ -19,6 +19,6 @@ void Reduce4xParallel(ConstPlane<u8> src, Plane<u8> dst);
 // makes kI444, whose chroma is only smoothed, and left alone under 6 x 6 pixels; any other mode
 // makes kI420. kUnsupported for other formats.
 [[nodiscard]] Result PyramidReduceStep(MemoryManager* memory, const ImageRecord& src,
-                                       const ImageRecord& dst, int mode);
+                                       ImageRecord dst, int mode);
 
 }  // namespace lowlux::gloaming
