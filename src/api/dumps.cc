@@ -113,7 +113,7 @@ void dumpIni(const ImageRecord& frame0, DumpPlace place, const char* ending, Wri
 
 // Writes the row padding too, but zeros in place of the last row's: a plane may end with its last
 // pixel.
-void writePlane(Plane<u8> plane, std::FILE* file) {
+void writePlane(ConstPlane<u8> plane, std::FILE* file) {
   for (int y = 0; y < plane.height; ++y) {
     const int readable =
         y + 1 < plane.height ? plane.pitch : std::clamp(plane.width, 0, plane.pitch);

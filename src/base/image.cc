@@ -25,11 +25,15 @@ Plane<u8> regionOf(ImageRecord image, const FormatLayout& layout, int index, con
 
 }  // namespace
 
-Plane<u8> bytePlaneOf(ImageRecord image, int index) {
+Plane<u8> bytePlaneOf(ImageRecord& image, int index) {
   return bytePlaneOf(image, index, layoutOf(image.u32Format).value());
 }
 
-Plane<u8> bytePlaneOf(ImageRecord image, int index, const FormatLayout& layout) {
+Plane<u8> bytePlaneOf(ImageRecord& image, int index, const FormatLayout& layout) {
+  return regionOf(image, layout, index, Rect::of(sizeOf(image)));
+}
+
+ConstPlane<u8> bytePlaneOf(const ImageRecord& image, int index, const FormatLayout& layout) {
   return regionOf(image, layout, index, Rect::of(sizeOf(image)));
 }
 

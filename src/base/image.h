@@ -23,12 +23,13 @@ constexpr ImageRecord withSize(ImageRecord image, Size size) {
   return image;
 }
 
-// One plane of an image of any format. A plane of chroma pairs is two samples wide per pair; of an
-// odd-sized image it includes the last pair as far as the pitch holds it.
-Plane<u8> bytePlaneOf(ImageRecord image, int index);
-Plane<u8> bytePlaneOf(ImageRecord image, int index, const FormatLayout& layout);
+// One plane of an image of any format; that of a constant image can only be read. A plane of chroma
+// pairs is two samples wide per pair; of an odd-sized image it includes the last pair as far as the
+// pitch holds it.
+Plane<u8> bytePlaneOf(ImageRecord& image, int index);
+Plane<u8> bytePlaneOf(ImageRecord& image, int index, const FormatLayout& layout);
+ConstPlane<u8> bytePlaneOf(const ImageRecord& image, int index, const FormatLayout& layout);
 
-// The same in samples of T. A constant image lends its planes to be read only.
 template <typename T = u8>
 Plane<T> planeOf(ImageRecord& image, int index) {
   constexpr int kBytes = sizeof(T);
