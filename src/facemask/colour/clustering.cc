@@ -54,11 +54,11 @@ std::array<u8, 256> rangesOf(const GreyHistogram& counts, i64 ranges) {
   std::array<u8, 256> rangeOf;
   i64 passed = 0;
   u8 range = 0;
-  for (int grey = 0; grey < 256; ++grey) {
-    passed += counts[grey];
+  std::ranges::transform(counts, rangeOf.begin(), [&](i64 count) {
+    passed += count;
     if (range + 1 < ranges && passed >= (range + 1) * total / ranges) ++range;
-    rangeOf[grey] = range;
-  }
+    return range;
+  });
   return rangeOf;
 }
 

@@ -61,8 +61,9 @@ void GhostPrefilterMedianStage(MemoryManager* memory, ImageRecord src, ImageReco
 
 void GhostPrefilterBoxStage(MemoryManager* memory, ImageRecord src, ImageRecord dst, int size,
                             Range planes, bool copyBack) {
-  filterPlanes(src, dst, planes, copyBack,
-               [&](Plane<u8> from, Plane<u8> to) { BoxMeanParallel8(memory, from, to, size / 2); });
+  filterPlanes(src, dst, planes, copyBack, [&](Plane<u8> from, Plane<u8> to) {
+    BoxMeanParallel<u8>(memory, from, to, size / 2);
+  });
 }
 
 void GhostPrefilterImage(MemoryManager* memory, ImageRecord image, ImageRecord scratch,

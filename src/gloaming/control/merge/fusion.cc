@@ -36,7 +36,7 @@ void protect(ConstPlane<u8> guideMask, int tenths, GhostMaps& maps) {
   const auto capped = [factor = static_cast<float>(tenths) * 0.1f](u8 weight, u8 guide) {
     return std::min<int>(weight, 255 - truncateTo<u8>(factor * guide));
   };
-  for (const Plane<u8> map : maps) {
+  for (OwnedPlane<u8>& map : maps) {
     if (!map.empty()) mapSamples(map, capped, map, guideMask);
   }
 }
