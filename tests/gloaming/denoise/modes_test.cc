@@ -85,11 +85,11 @@ const Mode kModes[] = {
     {"Weighted", kCleansLuma,
      [](Call c) { return PyramidDenoiseWeighted(c.memory, c.luma, c.luma, {}, 1, kStrengths); }},
     {"Bilateral8", kCleansLuma,
-     [](Call c) { return MultiScaleBilateral8(c.memory, c.luma, c.luma, {}, 60, false, 4); }},
+     [](Call c) { return MultiScaleBilateral<u8>(c.memory, c.luma, c.luma, {}, 60, false, 4); }},
     {"Bilateral10", kCleansLuma,
      [](Call c) {
        return c.inTenBits([&](auto words) {
-         return MultiScaleBilateral10(c.memory, words, words, {}, 60, true, 4);
+         return MultiScaleBilateral<u16>(c.memory, words, words, {}, 60, true, 4);
        });
      }},
     {"MultiScale8", kCleansLuma,
@@ -103,7 +103,8 @@ const Mode kModes[] = {
      [](Call c) { return ChromaDenoiseGuided(c.memory, c.image, c.image, 7, 10); }},
     {"ChromaQuarter", kCleansChroma,
      [](Call c) { return ChromaDenoiseQuarter(c.memory, c.image, c.image, 100); }},
-    {"MedianBox", kSharpens, [](Call c) { return LumaMedianBoxSharpen8(c.memory, c.luma, 2, 10); }},
+    {"MedianBox", kSharpens,
+     [](Call c) { return LumaMedianBoxSharpen<u8>(c.memory, c.luma, 2, 10); }},
     {"BoostByRange", kSharpens,
      [](Call c) { return PyramidDetailBoost(c.memory, c.luma, kBoosts, 50, DetailPath::kRange); }},
     {"BoostByLines", kSharpens,
