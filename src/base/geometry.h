@@ -32,8 +32,9 @@ struct Size {
   friend constexpr bool operator==(Size, Size) = default;
 };
 
-// The indices begin .. end - 1.
-struct Range {
+// The indices begin .. end - 1. Aligned to its size, or Clang with libstdc++ would need libatomic
+// for std::atomic<Range>.
+struct alignas(8) Range {
   int begin = 0;
   int end = 0;
 
