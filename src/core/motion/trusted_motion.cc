@@ -1,6 +1,7 @@
 #include "core/motion/trusted_motion.h"
 
 #include <algorithm>
+#include <cmath>
 #include <iterator>
 #include <vector>
 
@@ -40,7 +41,19 @@ Position movementOf(const PointPair& pair) {
   return Position{pair.x1, pair.y1} - Position{pair.x0, pair.y0};
 }
 
-// The largest group that moved as one of them did, if it is two pairs at least and the majority.
+// Whether the pairs moved far for how close together they lie. A hand moves the frame by little.
+bool areOnOneMovingThing(std::span<const PointPair> pairs) {
+  constexpr double kFarthestReach = 6;  // in lengths of the movement
+  const PointPair& first = pairs.front();
+  const Position moved = movementOf(first);
+  const double reach = kFarthestReach * std::sqrt(moved.x * moved.x + moved.y * moved.y);
+  return std::ranges::all_of(pairs, [&](const PointPair& pair) {
+    return isWithin(reach, Position{pair.x0, pair.y0} - Position{first.x0, first.y0});
+  });
+}
+
+// The largest group that moved as one of them did, if it is two pairs at least and the majority,
+// and does not lie on one moving thing.
 std::vector<PointPair> movedAlike(std::span<const PointPair> pairs) {
   std::vector<PointPair> largest;
   for (const PointPair& leader : pairs) {
@@ -50,8 +63,8 @@ std::vector<PointPair> movedAlike(std::span<const PointPair> pairs) {
     });
     if (group.size() > largest.size()) largest = group;
   }
-  if (largest.size() < 2 || 2 * largest.size() <= pairs.size()) return {};
-  return largest;
+  const bool isMajority = largest.size() >= 2 && 2 * largest.size() > pairs.size();
+  return isMajority && !areOnOneMovingThing(largest) ? largest : std::vector<PointPair>();
 }
 
 // Where the pairs say nothing about the corners, these follow the pairs' turn and shift.

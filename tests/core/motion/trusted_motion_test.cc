@@ -45,6 +45,7 @@ TEST(TrustedMotion, PutsTheCornersInPlaceFromFewPairsThatAgree) {
       {"one of four wrong", withAWrongOne(pairsAt(kApart)), kTurnAndShift},
       {"two", pairsAt({{120, 90}, {380, 110}}), kTurnAndShift},
       {"one of two wrong", withAWrongOne(pairsAt({{120, 90}, {380, 110}})), {}},
+      {"two on one thing that moves", pairsAt({{240, 180}, {265, 195}}), {}},
       {"one", pairsAt({{120, 90}}), {}},
       {"none", {}, {}},
   };
