@@ -5,8 +5,12 @@
 
 #include "base/numbers.h"
 
+#ifndef __has_feature  // Clang answers this one; GCC 12 knows only the macro below
+#define __has_feature(name) 0
+#endif
+
 // The arena's own bookkeeping lies in poisoned memory, so only its code may go there unchecked.
-#if defined(__SANITIZE_ADDRESS__)
+#if __has_feature(address_sanitizer) || defined(__SANITIZE_ADDRESS__)
 #include <sanitizer/asan_interface.h>
 #define BOOKKEEPING __attribute__((no_sanitize_address))
 #else

@@ -10,6 +10,9 @@
 #include "base/parallel.h"
 #include "support/planes.h"
 
+// Null without the sanitizer.
+extern "C" int __asan_address_is_poisoned(const volatile void* address) __attribute__((weak));
+
 namespace lowlux {
 namespace {
 
@@ -137,6 +140,14 @@ TEST(Buffer, RefusesSizesThatOverflow) {
     EXPECT_THROW(Buffer<u8>(manager, SIZE_MAX - 8), std::bad_alloc);
     EXPECT_THROW(Buffer<u32>(manager, SIZE_MAX / 4 + 2), std::bad_alloc);
   }
+}
+
+TEST(Buffer, HasPoisonBehindItUnderTheAddressSanitizer) {
+  if (!__asan_address_is_poisoned) GTEST_SKIP();
+  const MemoryPool pool(nullptr, kMegabyte);
+  const Buffer<u8> buffer(pool.manager(), 42);
+  EXPECT_FALSE(__asan_address_is_poisoned(buffer.end() - 1));
+  EXPECT_TRUE(__asan_address_is_poisoned(buffer.end()));
 }
 
 TEST(Buffer, ReturnsToTheManagerItCameFromAfterAMove) {
