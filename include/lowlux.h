@@ -100,7 +100,7 @@ CRV_LX_API int32_t CRV_LX_Uninit(ApiHandle** handle);
  * share no planes, but the output may be one of them. At least two must have the highest EV;
  * when all EVs are 0 they are taken as -18, -12, -6, 0, 6, 6, ... Frames past the 20th are
  * ignored. THE FRAMES' PIXELS ARE OVERWRITTEN: they serve as working memory. The 300 MB always do
- * for 8 frames of 8000 x 6000 and for 20 of 6400 x 4800. Larger bursts may need more, and then
+ * for 8 frames of 9248 x 6936 and for 20 of 6944 x 5208. Larger bursts may need more, and then
  * give CRV_LX_OUT_OF_MEMORY.
  * The work is spread over up to six threads, on the processors that the calling thread may use. A
  * camera gains by calling from a thread that may use the fast ones.

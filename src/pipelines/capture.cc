@@ -48,4 +48,13 @@ Capture::Capture(MemoryManager* pool, const PipelineTraits& pipeline, const Fram
   refIndex = static_cast<int>(brightest - frames.begin());
 }
 
+ImageRecord& Capture::spareImage() {
+  // Still frames leave no witness.
+  if (!spare.record.ppu8Plane[0]) {
+    spare = *wicken::imageCreate(memory, sizeOf(output), output.u32Format);
+    spare.record = withSize(spare.record, size);
+  }
+  return spare.record;
+}
+
 }  // namespace lowlux

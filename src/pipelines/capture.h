@@ -83,6 +83,9 @@ struct Capture {
     return traits.road.registersBelowReference && refIndex > 0 ? refIndex - 1 : refIndex;
   }
   bool hasPerson() const { return !personWeight.empty(); }  // Also: hasFaceMask.
+  // An image like the frames' whose pixels nobody needs, with room for the output's size. A frame is
+  // warped into it, and then the two change places. In the end it takes the picture.
+  ImageRecord& spareImage();
 
   MemoryManager* const memory;
   const PipelineTraits& traits;
@@ -107,9 +110,7 @@ struct Capture {
 
   // buildMotionMask, for a burst
   OwnedPlane<u8> motionBuffer;  // 255 around what moved
-  // A frame is warped into this image, and then the two change places. Its pixels are the
-  // witness's, or without a witness some that matchBrightness takes from the pool.
-  Image spare;
+  Image spare;                  // the witness's pixels; see spareImage()
 
   // computeNeuralMask in B, protectFaces in A, given a face
   OwnedPlane<u8> personWeight;  // 0..128. Also: nnMask.
@@ -143,7 +144,7 @@ struct Capture {
   int meanRgbLevel = 0;
 
   // composeOutput: of the output's size and format, but painted only within `size`.
-  Image picture;
+  ImageRecord picture{};
 };
 
 }  // namespace lowlux

@@ -86,10 +86,12 @@ TEST_P(Capture, GivesTheSamePictureInNv12) {
   EXPECT_LT(sum / samples.size(), 0.1);
 }
 
-TEST_P(Capture, MayWriteThePictureOverOneOfItsFrames) {
-  Burst burst = streetBurst();
-  ASSERT_EQ(handle.process(burst, burst.frames[0], kIso), CRV_LX_OK);
-  EXPECT_EQ(checksum(burst.frames[0].samples()), streetChecksum());
+TEST_P(Capture, MayWriteThePictureOverAnyOfItsFrames) {
+  for (int i = 0; i < std::ssize(kUsualEvs); ++i) {
+    Burst burst = streetBurst();
+    ASSERT_EQ(handle.process(burst, burst.frames[i], kIso), CRV_LX_OK);
+    EXPECT_EQ(checksum(burst.frames[i].samples()), streetChecksum()) << "frame " << i;
+  }
 }
 
 // The mean of the luma, or of one byte of the chroma pairs, in a box given in luma pixels.

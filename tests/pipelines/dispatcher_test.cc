@@ -79,24 +79,32 @@ TEST_P(Dispatcher, NeitherReadsStaleMemoryNorLeaksWhenThePoolRefuses) {
   }
 }
 
+Frame fusedIn(int megabytes, u32 initFlag, std::vector<Frame> frames,
+              const std::vector<float>& evs) {
+  const MemoryPool pool(nullptr, std::size_t(megabytes) << 20);
+  Frame picture(1280, 720);
+  ImageRecord output = picture.record();
+  CoreParams params{};
+  EXPECT_EQ(runFusionPipeline(createCoreContext(pool.manager(), initFlag),
+                              listOf(frames, evs, ListType::kBurst), output, params, {}),
+            kOk);
+  return picture;
+}
+
 // Four frames are aligned at once where that fits, and take twice as much.
 TEST(ScarceMemory, GivesTheSameBytesWhenFramesHaveToBeAlignedOneAfterTheOther) {
   const std::vector<float> evs = {0, 6, 6, 6, 6, 6};
   simulation::Scene scene = simulation::nightScene(1280, 720);
   simulation::addPerson(scene, {680, 340, 300, 3});
   const auto shots = simulation::shootBurst(scene, evs, 800);
-  const auto fuse = [&](int megabytes) {
-    const MemoryPool pool(nullptr, std::size_t(megabytes) << 20);
-    std::vector<Frame> frames = shots;
-    Frame picture(1280, 720);
-    ImageRecord output = picture.record();
-    CoreParams params{};
-    EXPECT_EQ(runFusionPipeline(createCoreContext(pool.manager(), kInitPipelineA),
-                                listOf(frames, evs, ListType::kBurst), output, params, {}),
-              kOk);
-    return picture;
-  };
-  EXPECT_TRUE(fuse(42) == fuse(300));
+  EXPECT_TRUE(fusedIn(42, kInitPipelineA, shots, evs) == fusedIn(300, kInitPipelineA, shots, evs));
+}
+
+// It is painted over a frame that is no longer needed.
+TEST(ScarceMemory, NeedNotHoldThePicture) {
+  const std::vector<float>& evs = simulation::kUsualEvs;
+  const auto shots = simulation::shootBurst(simulation::nightScene(1280, 720), evs, 1600);
+  EXPECT_TRUE(fusedIn(3, 0, shots, evs) == fusedIn(300, 0, shots, evs));
 }
 
 // Of twelve still frames, those at 1, 4, 7 and 10 are left out.

@@ -9,11 +9,8 @@ namespace {
 
 void alignFrame(Capture& capture, Frame& frame) {
   if (frame.model == MotionModel{}) return;
-  Image& spare = capture.spare;
-  if (!spare.record.ppu8Plane[0]) {
-    spare = *wicken::imageCreate(capture.memory, capture.size, frame.image.u32Format);
-  }
-  const Rect valid = warpFrame(frame.image, spare.record, frame.model.scaled(kDownscaleFactor));
+  const Rect valid =
+      warpFrame(frame.image, capture.spareImage(), frame.model.scaled(kDownscaleFactor));
   capture.cropRect = capture.cropRect.intersected(valid);
 }
 

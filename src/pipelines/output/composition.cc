@@ -1,9 +1,12 @@
-// Nothing of full size is made but the picture. It is painted two rows at a time, frame over frame
-// while these rows are in the cache, and a frame is rebuilt only in the rows where it shows.
+// Nothing of full size is made: the picture goes into the spare image. It is painted two rows at a
+// time, frame over frame while these rows are in the cache, and a frame is rebuilt only in the rows
+// where it shows.
 #include "pipelines/output/composition.h"
 
 #include <deque>
 #include <functional>
+#include <tuple>
+#include <utility>
 #include <vector>
 
 #include "base/parallel.h"
@@ -22,7 +25,6 @@ constexpr int kBands = 4 * kParts;
 
 // What is kept of a frame at work size.
 struct Layer {
-  ImageRecord image;
   int detailGain;
   OwnedPlane<i16> lumaQ4;
   OwnedPlane<i16> uShift, vShift;
@@ -45,11 +47,21 @@ OwnedPlane<i16> filterChromaDifference(const Capture& capture, ConstPlane<u8> fu
   return shift;
 }
 
+// Leaves what takeLayers needs.
+void releaseStageBuffers(Capture& capture) {
+  for (Frame& frame : capture.frames) {
+    frame = {.image = frame.image,
+             .evComp = frame.evComp,
+             .work = std::move(frame.work),
+             .maskFit = std::move(frame.maskFit)};
+  }
+  capture.chromaWeights.reset();
+}
+
 std::vector<Layer> takeLayers(Capture& capture) {
   std::vector<Layer> layers(capture.activeCount());
   for (int k = 0; k < capture.activeCount(); ++k) {
     Frame& frame = capture.frames[k];
-    layers[k].image = frame.image;
     layers[k].detailGain = detailGainOf(capture, k);
     layers[k].lumaQ4 = std::move(frame.work.lumaQ4);
     layers[k].mask = std::move(frame.maskFit);
@@ -60,13 +72,21 @@ std::vector<Layer> takeLayers(Capture& capture) {
     runTogether([&] { layer.uShift = filterChromaDifference(capture, capture.fusedU, own.u); },
                 [&] { layer.vShift = filterChromaDifference(capture, capture.fusedV, own.v); });
   });
+  for (Frame& frame : capture.frames) frame.work = {};
   return layers;
 }
 
-// Makes room for the picture.
-void releaseStageBuffers(Capture& capture) {
-  for (Frame& frame : capture.frames) frame = {.image = frame.image, .evComp = frame.evComp};
-  capture.chromaWeights.reset();
+// The spare image; but in the end the picture is scaled into the output, and may not lie there.
+// When the output is one of the frames, its pixels can be the spare's: then a frame changes places
+// with it.
+ImageRecord placeForPicture(Capture& capture) {
+  ImageRecord& spare = capture.spareImage();
+  if (spare.ppu8Plane[0] == capture.output.ppu8Plane[0]) {
+    ImageRecord& frame = capture.frames[0].image;
+    std::ignore = wicken::imageCopy(frame, spare);
+    std::swap(frame, spare);
+  }
+  return withSize(spare, sizeOf(capture.output));
 }
 
 enum class Cover { kNothing, kPart, kAll };
@@ -87,9 +107,10 @@ Cover coverOf(ConstPlane<u8> weights) {
 // One layer on its way down one band. Rows go in pairs, which share a chroma row.
 class LayerPainter {
  public:
-  LayerPainter(MemoryManager* memory, const Layer& layer, ConstPlane<i16> fusedLumaQ4)
-      : luma_(lumaOf(layer.image)),
-        rebuilder_(memory, {layer.image, layer.detailGain, layer.lumaQ4, fusedLumaQ4, layer.uShift,
+  LayerPainter(MemoryManager* memory, const ImageRecord& frame, const Layer& layer,
+               ConstPlane<i16> fusedLumaQ4)
+      : luma_(lumaOf(frame)),
+        rebuilder_(memory, {frame, layer.detailGain, layer.lumaQ4, fusedLumaQ4, layer.uShift,
                             layer.vShift}),
         guided_(memory, layer.mask, luma_.width),
         weights_(memory, {luma_.width, 2}) {}
@@ -125,11 +146,13 @@ class LayerPainter {
 void paintBand(Capture& capture, const std::vector<Layer>& layers, ConstPlane<i16> fusedLumaQ4,
                Range pairs) {
   std::deque<LayerPainter> painters;
-  for (const Layer& layer : layers) painters.emplace_back(capture.memory, layer, fusedLumaQ4);
+  for (int k = 0; k < capture.activeCount(); ++k) {
+    painters.emplace_back(capture.memory, capture.frames[k].image, layers[k], fusedLumaQ4);
+  }
   OwnedPlane<u8> scratchRows(capture.memory, {capture.size.width, 3});
   const RowPair scratch{{scratchRows.row(0), scratchRows.row(1)}, scratchRows.row(2)};
-  const Plane<u8> luma = lumaOf(capture.picture.record);
-  const Plane<u8> chroma = chromaOf(capture.picture.record);
+  const Plane<u8> luma = lumaOf(capture.picture);
+  const Plane<u8> chroma = chromaOf(capture.picture);
   const int top = capture.activeCount() - 1;
 
   for (int y = pairs.begin; y < pairs.end; ++y) {
@@ -144,12 +167,11 @@ void paintBand(Capture& capture, const std::vector<Layer>& layers, ConstPlane<i1
 }  // namespace
 
 void composeOutput(Capture& capture) {
-  const std::vector<Layer> layers = takeLayers(capture);
   releaseStageBuffers(capture);
+  const std::vector<Layer> layers = takeLayers(capture);
+  capture.picture = placeForPicture(capture);
   const OwnedPlane<i16> fusedLumaQ4 = mappedPlane<i16>(
       capture.memory, [](u8 luma) { return luma << 4; }, capture.fusedLuma);
-  capture.picture =
-      *wicken::imageCreate(capture.memory, sizeOf(capture.output), capture.output.u32Format);
   parallelFor({0, capture.size.height / 2}, kBands,
               [&](Range pairs) { paintBand(capture, layers, fusedLumaQ4, pairs); });
 }

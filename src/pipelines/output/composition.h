@@ -5,7 +5,7 @@
 namespace lowlux {
 
 // Rebuilds every frame at full size as the fused picture plus the frame's own detail, and blends
-// the frames by their masks into `picture`. The frames' pixels are only read; their work-size
+// the frames by their masks into `picture`, which takes the spare image. The frames' work-size
 // planes are used up.
 void composeOutput(Capture& capture);
 

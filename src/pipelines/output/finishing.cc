@@ -9,7 +9,7 @@ namespace lowlux {
 void finishPicture(Capture& capture) {
   constexpr int kSharpenRadius = 3;
   const CoreParams& params = capture.params;
-  ImageRecord picture = withSize(capture.picture.record, capture.size);
+  ImageRecord picture = withSize(capture.picture, capture.size);
   const Plane<u8> luma = lumaOf(picture);
   const float sigma = static_cast<float>(params.lBlockDenoiseSigma);
 

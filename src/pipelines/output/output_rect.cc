@@ -38,7 +38,7 @@ void repeatPaintedEdge(Plane<u8> plane, Size painted, int period) {
 
 Result finishOutputRect(Capture& capture) {
   // Scaling reads a few samples beyond its rectangle.
-  ImageRecord picture = capture.picture.record;
+  ImageRecord& picture = capture.picture;
   repeatPaintedEdge(lumaOf(picture), capture.size, 1);
   repeatPaintedEdge(chromaOf(picture), {capture.size.width, capture.size.height / 2}, 2);
 

@@ -138,7 +138,7 @@ TEST(Composition, GivesTheBytesOfWholePlanes) {
     composeOutput(scene.capture);
 
     const ImageRecord expected = composeWholePlanes(literal.capture, gains, chromaRadius);
-    const ImageRecord& picture = scene.capture.picture.record;
+    const ImageRecord& picture = scene.capture.picture;
     EXPECT_EQ(sizeOf(picture), kFrameSize);
     EXPECT_EQ(picture.u32Format, format);
     const ImageRecord painted = withSize(picture, scene.capture.size);

@@ -25,7 +25,8 @@ TEST(Finishing, EachPipelineKeepsItsOrderWithinTheRoundedSize) {
   for (const auto& [traits, gain] : {std::pair{kPipelineA, 30}, {kPipelineB, 25}}) {
     TestCapture test(traits, {0, 0}, params, kOutput);
     Capture& capture = test.capture;
-    capture.picture = noisyPicture(kOutput);
+    const Image noisy = noisyPicture(kOutput);
+    capture.picture = noisy.record;
     capture.edgeMask = randomPlane<u8>(capture.workSize(), 0, 255);
     capture.meanRgbLevel = 90;
     finishPicture(capture);
@@ -37,7 +38,7 @@ TEST(Finishing, EachPipelineKeepsItsOrderWithinTheRoundedSize) {
                {.gain = gain, .threshold = 90, .contrast = 40, .brightness = 20});
     if (!traits.road.denoisesBeforeRefining) denoiseBlocks(nullptr, lumaOf(painted), 3);
     wicken::sharpenUnsharpMask(nullptr, lumaOf(painted), lumaOf(painted), 3, 30);
-    EXPECT_TRUE(std::ranges::equal(capture.picture.pixels, expected.pixels)) << gain;
+    EXPECT_TRUE(std::ranges::equal(noisy.pixels, expected.pixels)) << gain;
   }
 }
 

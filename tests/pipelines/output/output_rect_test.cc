@@ -8,8 +8,8 @@ namespace {
 
 // Flat within the rounded size, garbage beyond.
 void paintPicture(Capture& capture) {
-  capture.picture = *wicken::imageCreate(capture.memory, sizeOf(capture.output), kNv21);
-  ImageRecord painted = withSize(capture.picture.record, capture.size);
+  capture.picture = withSize(capture.spareImage(), sizeOf(capture.output));
+  ImageRecord painted = withSize(capture.picture, capture.size);
   fillPlane(lumaOf(painted), 40);
   fillPlane(chromaOf(painted), 90);
 }
@@ -53,7 +53,7 @@ TEST(FinishOutputRect, EnlargesTheValidPartOrReportsIt) {
   for (auto c : cases) {
     SCOPED_TRACE(c.size.width);
     test::TestCapture t(kPipelineB, {6, 6}, {}, c.size, kNv21, c.type);
-    ImageRecord& picture = t.capture.picture.record;
+    ImageRecord& picture = t.capture.picture;
     paintPicture(t.capture);
     copyPlane(test::randomPlane<u8>(c.size, 0, 255).view(), lumaOf(picture));
     t.capture.cropRect = c.common;
