@@ -9,7 +9,7 @@
 
 namespace lowlux::drova {
 
-// An image ID is 0x00mnniii: the map's name i, its pond node n once that is planned, and a mark m.
+// An image ID is 0x00mnniii: the map's name ID i, its pond node n once planned, and a mark m.
 inline constexpr u32 kNameBits = 0xFFF;
 inline constexpr u32 kNodeBits = 0xFF000;
 inline constexpr u32 kMarkBits = 0xF00000;
@@ -37,7 +37,7 @@ struct PST_DROVAIMG {
     return {dims, id, shape.channels, shape.height, shape.width, pitch};
   }
 
-  u32 name() const { return iImgID & kNameBits; }
+  u32 nameId() const { return iImgID & kNameBits; }
   u32 node() const { return (iImgID & kNodeBits) >> kNodeShift; }
   bool isNetOutput() const { return (iImgID & kMarkBits) == DROVA_IMG_NET_OUTPUT; }
 

@@ -81,7 +81,7 @@ Result dvGetTheNetOutImgData(std::span<const PST_DROVAIMGINFO> outputs, const PS
   for (const PST_DROVAIMGINFO& buffer : outputs) {
     const std::optional<u32> name = dvGetImgIDByName(buffer.name, net.NetOutputImgIDMapTable);
     if (!name) return fail(DROVA_ERR_NODE, "Get Net Output ImgID Err!\n");
-    const auto image = std::ranges::find(net.NetOutImgArray, *name, &PST_DROVAIMG::name);
+    const auto image = std::ranges::find(net.NetOutImgArray, *name, &PST_DROVAIMG::nameId);
     if (image == net.NetOutImgArray.end()) {
       return fail(DROVA_ERR_NODE, "Cant Find Matching Output Image: %.*s \n",
                   int(buffer.name.size()), buffer.name.data());

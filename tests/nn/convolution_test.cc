@@ -5,7 +5,7 @@
 namespace lowlux::nn {
 namespace {
 
-using test::OwnedTensor;
+using test::GappedTensor;
 using test::randomValues;
 using test::valuesOf;
 using testing::ElementsAre;
@@ -34,16 +34,16 @@ const Layer kLayers[] = {
 template <typename Filters, typename T = typename Filters::Value>
 void expectObviousResults(const Layer& layer, const Filters& filters) {
   const Window& window = layer.window;
-  const OwnedTensor<T> src(layer.input, randomValues<T>(layer.input.count(), 1), 2);
+  const GappedTensor<T> src(layer.input, randomValues<T>(layer.input.count(), 1), 2);
   for (const Outside<T> outside : {Outside<T>{Border::kConstant, 3}, Outside<T>{Border::kRepeat}}) {
-    const OwnedTensor<T> dst(layer.output(window.positionsOn(src.size())), {}, 1);
+    const GappedTensor<T> dst(layer.output(window.positionsOn(src.size())), {}, 1);
     convolve(src, filters, window, layer.groups, outside, dst);
     EXPECT_EQ(valuesOf(dst),
               test::plainConvolution(src, filters, window, layer.groups, outside, dst.shape()));
   }
   const Size cut = window.pads.inside(window.extent(src.size())).size();
   if (cut.height < 1) return;
-  const OwnedTensor<T> dst(layer.output(cut), {}, 1);
+  const GappedTensor<T> dst(layer.output(cut), {}, 1);
   deconvolve(src, filters, WeightOrder::kOutputFirst, window, layer.groups, dst);
   EXPECT_EQ(valuesOf(dst),
             test::plainDeconvolution(src, filters, window, layer.groups, dst.shape()));
@@ -62,25 +62,25 @@ TEST(Convolution, AndItsTransposeGiveTheBitsOfTheObviousForms) {
 }
 
 TEST(Convolution, BytesCountFromTheirZeroPointsAndRoundHalvesUpwards) {
-  const OwnedTensor<u8> src({1, 1, 4}, {13, 7, 255, 0});
+  const GappedTensor<u8> src({1, 1, 4}, {13, 7, 255, 0});
   const u8 weight = 103;
   const i32 bias = -6;
-  const OwnedTensor<u8> dst(src.shape());
+  const GappedTensor<u8> dst(src.shape());
   convolve(src, {&weight, &bias, 10, 100, 12, {1, 1}}, {}, 1, {}, dst);
   EXPECT_THAT(valuesOf(dst), ElementsAre(14, 5, 255, 0));
 }
 
 TEST(Convolution, WithoutInputChannelsGivesTheBias) {
   const float bias = 5;
-  const OwnedTensor<float> dst({1, 1, 2});
+  const GappedTensor<float> dst({1, 1, 2});
   convolve({nullptr, {0, 1, 2}}, FloatFilters{nullptr, &bias}, {}, 1, {}, dst);
   EXPECT_THAT(valuesOf(dst), ElementsAre(5, 5));
 }
 
 TEST(Deconvolution, ReadsWeightsWithTheInputChannelFirst) {
   const float weights[] = {1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12};
-  const OwnedTensor<float> src({4, 1, 1}, {1, 100, 1, 100});
-  const OwnedTensor<float> dst({6, 1, 1});
+  const GappedTensor<float> src({4, 1, 1}, {1, 100, 1, 100});
+  const GappedTensor<float> dst({6, 1, 1});
   deconvolve(src, {weights}, WeightOrder::kInputFirst, {}, 2, dst);
   EXPECT_THAT(valuesOf(dst), ElementsAre(401, 502, 603, 1007, 1108, 1209));
 

@@ -9,7 +9,7 @@
 namespace lowlux::nn {
 namespace {
 
-using test::OwnedTensor;
+using test::GappedTensor;
 using test::randomValues;
 using test::valuesOf;
 using testing::ElementsAre;
@@ -20,18 +20,18 @@ constexpr float kSwallowsOne = 1 << 24;
 
 TEST(Dense, EveryOrderGivesTheProductOfMatrixAndVector) {
   const Shape shape{2, 3, 7};
-  const OwnedTensor<float> src(shape, randomValues<float>(shape.count(), 1));
+  const GappedTensor<float> src(shape, randomValues<float>(shape.count(), 1));
   const auto weights = randomValues<float>(4 * shape.count(), 2);
   const float bias[] = {1, 2, 3, 4};
   const FloatFilters filters{weights.data(), bias};
   const auto expected = test::plainConvolution(src, filters, {shape.size()}, 1, {}, {4, 1, 1});
   for (const DotOrder order :
        {DotOrder::kOneByOne, DotOrder::kFourLanes, DotOrder::kEightFusedLanes}) {
-    const OwnedTensor<float> dst({2, 1, 2});
+    const GappedTensor<float> dst({2, 1, 2});
     dense(src, filters, order, dst);
     EXPECT_THAT(valuesOf(dst), Pointwise(FloatNear(1e-5), expected));
   }
-  const OwnedTensor<float> dots({2, 1, 1});
+  const GappedTensor<float> dots({2, 1, 1});
   dotPlanes(src, filters, dots);
   EXPECT_THAT(valuesOf(dots),
               Pointwise(FloatNear(1e-5),
@@ -39,9 +39,9 @@ TEST(Dense, EveryOrderGivesTheProductOfMatrixAndVector) {
 }
 
 TEST(Pooling, WindowsSeeWhatLiesOutside) {
-  const OwnedTensor<float> src({1, 3, 3}, {-1, -2, -3, -4, -5, -6, -7, -8, -9});
+  const GappedTensor<float> src({1, 3, 3}, {-1, -2, -3, -4, -5, -6, -7, -8, -9});
   const Window window{{2, 2}, {2, 2}, {1, 1}, {.top = 1}};
-  const OwnedTensor<float> dst({1, 2, 2});
+  const GappedTensor<float> dst({1, 2, 2});
   maxPool(src, window, kNeverLargest<float>, dst);
   EXPECT_THAT(valuesOf(dst), ElementsAre(-1, -3, -4, -6));
   maxPool(src, window, {}, dst);
@@ -54,18 +54,18 @@ TEST(Pooling, WindowsSeeWhatLiesOutside) {
 
 TEST(Pooling, SumsOverSeveralBandsAreAConvolutionWithOnes) {
   const Shape shape{2, 9, 3000};
-  const OwnedTensor<float> src(shape, randomValues<float>(shape.count(), 1));
+  const GappedTensor<float> src(shape, randomValues<float>(shape.count(), 1));
   const Window window{{2, 2}, {3, 1}, {1, 1}, {1, 1, 0, 0}};
   const std::vector<float> ones(8, 1);
-  const OwnedTensor<float> dst({2, 9, 1000});
+  const GappedTensor<float> dst({2, 9, 1000});
   sumPool(src, window, {}, dst);
   EXPECT_EQ(valuesOf(dst),
             test::plainConvolution(src, FloatFilters{ones.data()}, window, 2, {}, dst.shape()));
 }
 
 TEST(Pooling, GlobalFormsKeepTheirOrderOfAdding) {
-  const OwnedTensor<float> src({1, 2, 5}, {kSwallowsOne, 1, 1, 1, -kSwallowsOne, 1, 1, 1, 2, 2});
-  const OwnedTensor<float> dst({1, 1, 1});
+  const GappedTensor<float> src({1, 2, 5}, {kSwallowsOne, 1, 1, 1, -kSwallowsOne, 1, 1, 1, 2, 2});
+  const GappedTensor<float> dst({1, 1, 1});
   globalAverage(src, SumOrder::kFourLanes, dst);
   EXPECT_EQ(*dst.data, 1);
   globalAverage(src, SumOrder::kOneByOne, dst);
@@ -88,8 +88,8 @@ TEST(Exponential, FollowsTheLibraryAndKeepsItsEnds) {
 }
 
 TEST(Activation, MapsValuesChannelByChannel) {
-  const OwnedTensor<float> src({2, 1, 2}, {-2, 7, -4, 3});
-  const OwnedTensor<float> dst(src.shape());
+  const GappedTensor<float> src({2, 1, 2}, {-2, 7, -4, 3});
+  const GappedTensor<float> dst(src.shape());
   const float slopes[] = {0.5f, 2};
   relu(src, dst);
   EXPECT_THAT(valuesOf(dst), ElementsAre(0, 7, 0, 3));
@@ -100,7 +100,7 @@ TEST(Activation, MapsValuesChannelByChannel) {
   leakyRelu(src, {slopes, 1}, dst);
   EXPECT_THAT(valuesOf(dst), ElementsAre(-1, 7, -2, 3));
 
-  const OwnedTensor<float> run({1, 1, 5}, {0, 1, -100, 100, -1});
+  const GappedTensor<float> run({1, 1, 5}, {0, 1, -100, 100, -1});
   sigmoid(run, Exponential::kPolynomialInFours, run);
   EXPECT_THAT(valuesOf(run), Pointwise(FloatNear(1e-6), {0.5, 0.731059, 0., 1., 0.268941}));
 }
@@ -115,7 +115,7 @@ TEST(Softmax, NormalisesAlongEachAxisInPlace) {
       {Axis::kWidth, {.25, .75, .5, .5, .5, .5, .8, .2}},
   };
   for (const auto& [axis, expected] : kCases) {
-    const OwnedTensor<float> map({2, 2, 2}, {1, 3, 1, 1, 1, 1, 4, 1});
+    const GappedTensor<float> map({2, 2, 2}, {1, 3, 1, 1, 1, 1, 4, 1});
     mapValues(map, map, [](float x) { return std::log(x) - 200; });
     softmax(map, axis, Exponential::kPolynomialInFours, LineSum::kOneByOne, map);
     EXPECT_THAT(valuesOf(map), Pointwise(FloatNear(1e-5), expected));
@@ -124,7 +124,7 @@ TEST(Softmax, NormalisesAlongEachAxisInPlace) {
 
 TEST(Softmax, OnlyWholeFoursTakeThePolynomial) {
   for (const LineSum order : {LineSum::kLanesFirst, LineSum::kRestFirst}) {
-    const OwnedTensor<float> row({1, 1, 6}, {0, -88, -88, -88, -88, 0});
+    const GappedTensor<float> row({1, 1, 6}, {0, -88, -88, -88, -88, 0});
     softmax(row, Axis::kWidth, Exponential::kPolynomialInFours, order, row);
     EXPECT_THAT(valuesOf(row), ElementsAre(0.5, 0, 0, 0, testing::Gt(0), 0.5));
   }

@@ -10,9 +10,9 @@ namespace lowlux::test {
 // A tensor with its values. Gaps between rows and planes hold garbage, and it ends with its last
 // value, so the sanitizer sees any step beyond.
 template <typename T>
-class OwnedTensor : public nn::Tensor<T> {
+class GappedTensor : public nn::Tensor<T> {
  public:
-  explicit OwnedTensor(nn::Shape extent, const std::vector<T>& packed = {}, int rowGap = 0)
+  explicit GappedTensor(nn::Shape extent, const std::vector<T>& packed = {}, int rowGap = 0)
       : nn::Tensor<T>(nullptr, extent, extent.height * (extent.width + rowGap) + kPlaneGap,
                       extent.width + rowGap),
         storage_(extent.channels * this->planePitch - kPlaneGap - rowGap, T(77)) {
@@ -20,7 +20,7 @@ class OwnedTensor : public nn::Tensor<T> {
     if (packed.empty()) return;
     nn::mapValues(nn::Tensor<const T>(packed.data(), extent), *this, [](T value) { return value; });
   }
-  OwnedTensor(OwnedTensor&&) = default;
+  GappedTensor(GappedTensor&&) = default;
 
  private:
   static constexpr int kPlaneGap = 3;

@@ -25,7 +25,7 @@ Result readCountedImages(Record record, int leastInputs = 1) {
 // The layer runs in place when its output has the name of its input.
 Result readImagesOfEitherPlace(Record record) {
   if (const Result failure = readImages(record)) return failure;
-  record.unit.iOutPlace = record.unit.in().name() != record.unit.out().name();
+  record.unit.iOutPlace = record.unit.in().nameId() != record.unit.out().nameId();
   return kOk;
 }
 

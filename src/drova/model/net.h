@@ -76,7 +76,7 @@ std::optional<u32> dvGetImgIDByName(std::string_view name, std::span<const NameI
 template <typename Record>
 const Record* recordFor(const PST_DROVAIMG& image, std::span<const Record> records,
                         const PST_DROVANET& net) {
-  const auto found = std::ranges::find(records, image.name(), [&](const Record& record) {
+  const auto found = std::ranges::find(records, image.nameId(), [&](const Record& record) {
     return dvGetImgIDByName(record.name, net.NetInputImgIDMapTable);
   });
   return found == records.end() ? nullptr : &*found;

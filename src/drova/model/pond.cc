@@ -29,7 +29,7 @@ Result dvSetLayerOutFeatureMapInfo(PST_DROVALAYERUNIT& unit, i32 framework, Node
 
 bool isRead(const PST_DROVAIMG& image, Units readers) {
   return std::ranges::any_of(readers, [&](const PST_DROVALAYERUNIT& unit) {
-    return std::ranges::count(unit.pstInpImg, image.name(), &PST_DROVAIMG::name) > 0;
+    return std::ranges::count(unit.pstInpImg, image.nameId(), &PST_DROVAIMG::nameId) > 0;
   });
 }
 
@@ -52,7 +52,7 @@ void forEachReader(const PST_DROVALAYERUNIT& unit, Units later, HandOn handOn) {
   for (const PST_DROVAIMG& out : unit.pstOutImg) {
     for (PST_DROVALAYERUNIT& reader : later) {
       for (PST_DROVAIMG& in : reader.pstInpImg) {
-        if (in.name() == out.name()) handOn(out, in);
+        if (in.nameId() == out.nameId()) handOn(out, in);
       }
     }
   }
@@ -82,7 +82,7 @@ Result plan(Units units, i32 framework, NodeList& nodes) {
 }
 
 // An input that no layer writes, or that has another shape than what is written, stays without
-// data.
+// data, and so the net is refused.
 Result bindImages(Units units, std::span<PST_DROVAPONDIMG> pond) {
   for (std::size_t i = 0; i < units.size(); ++i) {
     PST_DROVALAYERUNIT& unit = units[i];
@@ -105,7 +105,8 @@ Result collectOutputs(PST_DROVANET& net) {
   const auto nameOf = [](const NameID& entry) { return entry.iImgID & kNameBits; };
   for (const PST_DROVALAYERUNIT& unit : net.pstLayerUnitHead) {
     for (const PST_DROVAIMG& out : unit.pstOutImg) {
-      if (out.isNetOutput() && std::ranges::count(net.NetOutputImgIDMapTable, out.name(), nameOf)) {
+      if (out.isNetOutput() &&
+          std::ranges::count(net.NetOutputImgIDMapTable, out.nameId(), nameOf)) {
         net.NetOutImgArray.push_back(out);
       }
     }

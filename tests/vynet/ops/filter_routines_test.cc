@@ -8,7 +8,7 @@
 namespace lowlux::vynet {
 namespace {
 
-using test::OwnedTensor;
+using test::GappedTensor;
 using test::valuesOf;
 using testing::Each;
 using testing::ElementsAre;
@@ -16,18 +16,18 @@ using testing::ElementsAre;
 constexpr nn::Pads kPads{1, 0, 0, 1};
 
 TEST(Borders, FloatsAreBorderedAndCutBack) {
-  const OwnedTensor<float> inner({2, 1, 2}, {1, 2, 3, 4});
+  const GappedTensor<float> inner({2, 1, 2}, {1, 2, 3, 4});
   std::vector<float> values(16, -1);
   EXPECT_EQ(mf_Vyn_MakeBorder3D_C_FL(inner, values.data(), kPads, kBorderReplicate, 9), kOk);
   EXPECT_THAT(values, ElementsAre(1, 2, 2, 1, 2, 2, -1, -1, 3, 4, 4, 3, 4, 4, -1, -1));
 
-  const OwnedTensor<float> bordered({2, 2, 3});
+  const GappedTensor<float> bordered({2, 2, 3});
   const VynMakeBorderArgs make{
       inner, kBorderConstant, kPads, 9, static_cast<int>(bordered.planePitch), bordered.data};
   EXPECT_EQ(mf_Vyn_MakeBorder3D_Neon_FL(&make), kOk);
   EXPECT_THAT(valuesOf(bordered), ElementsAre(9, 9, 9, 1, 2, 9, 9, 9, 9, 3, 4, 9));
 
-  const OwnedTensor<float> first(inner.shape()), second(inner.shape());
+  const GappedTensor<float> first(inner.shape()), second(inner.shape());
   const VynCutBorderArgs cut{bordered, first, kPads};
   EXPECT_EQ(mf_Vyn_CutBorder3D_Neon_FL(&cut), kOk);
   EXPECT_EQ(mf_Vyn_CutBorder3D_C_FL(bordered, second, kPads), kOk);
@@ -36,13 +36,13 @@ TEST(Borders, FloatsAreBorderedAndCutBack) {
 }
 
 TEST(Borders, BytesAreBorderedAndCutBack) {
-  const OwnedTensor<u8> inner({1, 1, 2}, {1, 2}, 6);
-  const OwnedTensor<u8> bordered({1, 2, 3}, {}, 5);
+  const GappedTensor<u8> inner({1, 1, 2}, {1, 2}, 6);
+  const GappedTensor<u8> bordered({1, 2, 3}, {}, 5);
   const VynMakeBorderArgsU8 make{inner, bordered, 1, 0, 9};
   EXPECT_EQ(mf_Vyn_MakeBorder3D_neon_qua(&make), kOk);
   EXPECT_THAT(valuesOf(bordered), ElementsAre(9, 9, 9, 1, 2, 9));
 
-  const OwnedTensor<u8> first(inner.shape()), second(inner.shape());
+  const GappedTensor<u8> first(inner.shape()), second(inner.shape());
   const VynCutBorderArgsU8 cut{bordered, first, kPads};
   EXPECT_EQ(mf_Vyn_CutBorder3D_Neon_Quant(&cut), kOk);
   EXPECT_EQ(mf_Vyn_CutBorder3D_C_Qua(bordered, second, kPads), kOk);
@@ -51,8 +51,8 @@ TEST(Borders, BytesAreBorderedAndCutBack) {
 }
 
 TEST(Borders, RefusalsAndEmptyBordersWriteNothing) {
-  const OwnedTensor<float> in({1, 2, 2}, {1, 2, 3, 4}), out({1, 3, 3});
-  const OwnedTensor<u8> bytes({1, 1, 1}, {1}), moreBytes({2, 2, 2});
+  const GappedTensor<float> in({1, 2, 2}, {1, 2, 3, 4}), out({1, 3, 3});
+  const GappedTensor<u8> bytes({1, 1, 1}, {1}), moreBytes({2, 2, 2});
   const auto make = [&](u32 type, nn::Pads pads, float* to) {
     const VynMakeBorderArgs args{in, BorderType{type}, pads, 0, 9, to};
     return mf_Vyn_MakeBorder3D_Neon_FL(&args);
@@ -101,7 +101,7 @@ TEST(WeightLayouts, KernelsAreTransposedToOutputFirst) {
 }
 
 TEST(AnyWindow, ConvolutionTakesItsBorderAndChecksTheOutputSize) {
-  const OwnedTensor<float> in({1, 1, 2}, {1, 2}), out({1, 1, 2}), narrow({1, 1, 1});
+  const GappedTensor<float> in({1, 1, 2}, {1, 2}), out({1, 1, 2}), narrow({1, 1, 1});
   const float weights[] = {1, 10};
   const nn::Window window{.kernel = {2, 1}, .pads = {.right = 1}};
   EXPECT_EQ(mf_Vyn_Conv_C_FL(in, out, {weights}, window, kBorderConstant, 5), kOk);
@@ -113,7 +113,7 @@ TEST(AnyWindow, ConvolutionTakesItsBorderAndChecksTheOutputSize) {
 }
 
 TEST(AnyWindow, FullConvolutionGivesOneValueForEachChannel) {
-  const OwnedTensor<float> in({2, 1, 2}, {1, 2, 3, 4});
+  const GappedTensor<float> in({2, 1, 2}, {1, 2, 3, 4});
   const float weights[] = {1, 10, 100, 1000};
   const float bias[] = {0.5, -1};
   float out[2];

@@ -7,7 +7,7 @@
 namespace lowlux::vynet {
 namespace {
 
-using test::OwnedTensor;
+using test::GappedTensor;
 using test::randomValues;
 using test::valuesOf;
 
@@ -80,9 +80,9 @@ template <typename Filters, typename T = typename Filters::Value>
 void expectConvolution(const Named<ConvVariant<Filters>>& named, const Filters& filters) {
   SCOPED_TRACE(named.name);
   const nn::Window window = named.window();
-  const OwnedTensor<T> input(kInput, randomValues<T>(kInput.count(), 1));
+  const GappedTensor<T> input(kInput, randomValues<T>(kInput.count(), 1));
   const Size size = window.positionsOn(input.size());
-  const OwnedTensor<T> output({3, size.height, size.width});
+  const GappedTensor<T> output({3, size.height, size.width});
   const FilterCall<Filters> call{input, output, filters, kPads, 9};
   named.variant(&call);
   EXPECT_EQ(valuesOf(output),
@@ -94,9 +94,9 @@ template <typename Filters, typename T = typename Filters::Value>
 void expectDeconvolution(const Named<DeconvVariant<Filters>>& named, const Filters& filters) {
   SCOPED_TRACE(named.name);
   const nn::Window window = named.window();
-  const OwnedTensor<T> input({2, 3, 5}, randomValues<T>(30, 1));
+  const GappedTensor<T> input({2, 3, 5}, randomValues<T>(30, 1));
   const Size size = kPads.inside(window.extent(input.size())).size();
-  const OwnedTensor<T> output({3, size.height, size.width});
+  const GappedTensor<T> output({3, size.height, size.width});
   const FilterCall<Filters> call{input, output, filters, kPads};
   named.variant(&call);
   EXPECT_EQ(valuesOf(output), test::plainDeconvolution(input, filters, window, 1, output.shape()));
