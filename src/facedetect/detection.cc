@@ -13,7 +13,7 @@ Result proposeFaces(FaceDetectorContext& context, const ImageRecord& image,
     if (const Result result = FaceDetectRegion(context, image, FaceBox::of(region))) return result;
   }
   FaceNms(context.faces, SortKey::kScore, kSameFaceOverlap);
-  FaceNms(context.faces, SortKey::kArea, kSameFaceOverlap);
+  sortFaces(context.faces, SortKey::kArea);
   return kOk;
 }
 

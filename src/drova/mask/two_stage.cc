@@ -38,18 +38,17 @@ Result drawTrimap(MemoryManager* memory, ConstPlane<float> background, bool drop
         memory, [limit](float p) { return p < limit ? 255 : 0; }, background);
   };
   OwnedPlane<u8> possible = below(kPossibleBelow);
-  const OwnedPlane<u8> sure = below(kSureBelow);
-  OwnedPlane<u8> other(memory, background.size());
+  OwnedPlane<u8> sure = below(kSureBelow);
   OwnedPlane<u8> work(memory, background.size());
   if (dropsSpecks) NnRemoveSmallComponents(memory, possible);
-  if (const Result failure = toolkit::ImgMax3x3(possible, other, work)) return failure;
-  toolkit::ImgMax3x3(other, possible, work);
-  toolkit::ImgMin3x3(sure, other, work);
+  if (const Result failure = toolkit::ImgMax3x3(possible, possible, work)) return failure;
+  toolkit::ImgMax3x3(possible, possible, work);
+  toolkit::ImgMin3x3(sure, sure, work);
   const auto level = [](u8 isSure, u8 isPossible) {
     return isSure ? kSure : isPossible ? kUncertain : 0;
   };
-  mapSamples(other, level, other, possible);
-  return resizePlane(memory, other, trimap);
+  const OwnedPlane<u8> levels = mappedPlane<u8>(memory, level, sure, possible);
+  return resizePlane(memory, levels, trimap);
 }
 
 // Answers below `least` become 0.
