@@ -14,7 +14,7 @@ from geometry import chance, turned
 from networks import Detector
 from studio import Studio
 
-MEAN, SCALE = (123.68, 116.78, 103.94), 0.017
+MEAN, SCALE = (123.68, 116.78, 103.94), 0.017  # red's mean for blue and blue's for red, as in the library
 VARIANCES = np.array([0.1, 0.1, 0.2, 0.2])
 SMALLEST_FACE = 13
 FACE, BACKGROUND, NEITHER = 1, 0, -1
