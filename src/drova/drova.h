@@ -11,8 +11,8 @@
 //   layers/     layer_table.cc leads from a layer's code to its kernel. A kernel checks its
 //               images (feature_map.h) and leaves most of the arithmetic to nn/.
 //
-// The built-in net has five of the 27 types of layer: InpImg, Conv, Relu, Deconv and Concat. To add
-// a type:
+// It runs nets of 27 types of layer, of which the built-in one has five: InpImg, Conv, Relu, Deconv
+// and Concat. To add a type:
 //
 //   1. its code and record   in the lists of layers/layer_unit.h
 //   2. its words in a proto  a reader in model/layer_records.cc, with its row there
@@ -46,8 +46,8 @@ struct PST_DROVAIMGINFO {
   i32 iChnl = 0;
   i32 iHgt = 0;
   i32 iWth = 0;
-  i32 iPitch = 0;  // in values, like the next
-  i32 iPlaneSize = 0;
+  i32 iPitch = 0;      // values from one row to the next
+  i32 iPlaneSize = 0;  // values from one channel to the next
   void* pvdData = nullptr;
 };
 

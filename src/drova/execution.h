@@ -1,5 +1,5 @@
 // How a layer is run. Every kernel exists once and takes one of these, which says whether it acts
-// as its _neon or as its _c form. The two agree to rounding. Only the _neon form splits its work,
+// as its _neon or as its _c form. The two agree to about 1e-5. Only the _neon form splits its work,
 // and the _c form logs fewer of its refusals.
 #pragma once
 

@@ -27,7 +27,7 @@
 
 namespace lowlux::facedetect {
 
-// A well-formed request that the detector does not serve.
+// A well-formed request that the detector does not serve. From vynet/ a 5 is kErrMismatch.
 inline constexpr Result kUnsupportedRequest = 5;
 
 struct FaceDetector;

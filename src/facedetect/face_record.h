@@ -27,7 +27,7 @@ struct FaceRecord {
   std::optional<Chin> chin = Chin::kDown;  // none: the face was removed
   float roll = 0;                          // degrees from straight down toward +x
   std::array<Point<i32>, kLandmarkCount> landmarks{};
-  bool firstSource = true;  // the two choose FaceNms's threshold
+  bool firstSource = true;  // the two choose FaceNms's threshold; the detector leaves them so
   bool secondSource = false;
   i32 trackId = 0;
 

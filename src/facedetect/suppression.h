@@ -1,5 +1,6 @@
 // Of boxes that overlap, one is kept. Overlap is measured against the smaller box, so a box within
-// another overlaps it fully; a box without area overlaps nothing.
+// another overlaps it fully; a box without area overlaps nothing. The network engines' detection
+// layers have rules of their own, in nn/boxes.h.
 #pragma once
 
 #include <span>

@@ -11,7 +11,7 @@ namespace lowlux::facemask {
 
 struct FaceMaskContext {
   MemoryManager* memory = nullptr;
-  int scaleWeight = 0;  // see FaceMaskScaleForFace
+  int scaleWeight = 0;  // no caller sets it; see FaceMaskScaleForFace
   // The planes given to callers who brought none. Their views may outlast later calls.
   std::vector<MaskRaster<>> ownedMasks{};
   Track track{};

@@ -1,4 +1,5 @@
-// The network library: runs a model that is given as an image and its weights.
+// The network library: runs a model that is given as an image and its weights. The image is no
+// picture here, but the block of memory that holds the network.
 //
 //   copy the image into mf_Vyn_GetSize(image, kImageSize) bytes of your own, 8-byte aligned
 //   mf_Vyn_Init with that copy, the weights and a workspace
@@ -22,8 +23,8 @@
 //   ops/                    each layer's kernel, by the table in ops/kernel_factory.cc. A kernel
 //                           checks its tensors and leaves most of the arithmetic to nn/.
 //
-// Of the 43 kernels the face networks need eight: Input, Convolution, Pooling, Eltwise, UpSample,
-// InnerProduct, Softmax and Output. To add a layer:
+// The 43 kernels serve any model. The face networks need eight: Input, Convolution, Pooling,
+// Eltwise, UpSample, InnerProduct, Softmax and Output. To add a layer:
 //
 //   1. its type              a number in runtime/layer_classes.h
 //   2. its parameters        a record in runtime/layer_records.h

@@ -83,7 +83,7 @@ struct PST_DROVALAYERUNIT {
     return std::get<Param>(pvdLayerParam);
   }
 
-  // What messages call it.
+  // Its number in messages, which count from -0x505000.
   i32 label() const { return iLayerIdx - 0x505000; }
 };
 

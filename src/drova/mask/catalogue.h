@@ -34,7 +34,8 @@ NnModelKind NnModelGetKind(int id);
 
 // Whether a run is refused without a face in the context.
 constexpr bool needsFace(int kind) { return (kind >= 5 && kind <= 8) || kind == 10 || kind == 11; }
-// Whether the input is reduced by the means of areas, not bilinearly.
+// Whether the input is reduced by the means of areas, not bilinearly. Only then does a box include
+// its right and bottom.
 constexpr bool resizesByArea(int kind) { return kind >= 1 && kind <= 4; }
 
 }  // namespace lowlux::drova

@@ -37,7 +37,7 @@ void NnChannelSoftmax(nn::Tensor<float> planes);
 
 // Clears the regions of values above 10, joined by sides or corners, that cover less than 2 % of
 // the mask and touch none of its left, top and right edges. Returns the number of regions, with all
-// at those edges counted as one.
+// at those edges counted as one, even if there is none.
 int NnRemoveSmallComponents(MemoryManager* memory, Plane<u8> mask);
 
 }  // namespace lowlux::drova

@@ -58,7 +58,7 @@ Result NnModelForward3InMask(NnModelContext& context, ConstPlane<u8> picture, fl
 inline void NnModelRelease(std::unique_ptr<NnModelContext>& context) { context.reset(); }
 
 // Cuts an NV21, NV12 or BGR image to the box, resizes it and turns it clockwise by `angle` degrees,
-// into a picture of the model's size without gaps.
+// into a picture of the model's size without gaps. For the box's edges see resizesByArea.
 [[nodiscard]] Result NnModelPrepareInput(const ImageRecord& source, std::optional<Rect> box,
                                          int angle, const NnModelContext& context, u8* input);
 

@@ -1,6 +1,6 @@
 // The ways from a source image to a model's input: cut to a box, which is clipped to the image,
-// resized to fill the BGR destination, and turned clockwise. A box with nothing in it, or an image
-// of another format, is kInvalidArgument. They throw std::bad_alloc.
+// resized to fill the BGR destination and, from YUV, turned clockwise. A box with nothing in it, or
+// an image of another format, is kInvalidArgument. They throw std::bad_alloc.
 #pragma once
 
 #include <optional>

@@ -1,4 +1,5 @@
-// The boxes that the detector network judges and adjusts, in pixels of its input.
+// The boxes that the detector network judges and adjusts, in pixels of its input. Those of the
+// engines' own detection layers are in nn/boxes.h.
 #pragma once
 
 #include <array>

@@ -83,6 +83,7 @@ void keepBest(FaceList& faces, int count) {
 DetectorConfig FaceDetectorNetConfig(const FaceModel& model) {
   return {.net = {.model = model,
                   .crop = {.centred = false},
+                  // Red's mean goes to the blue plane and blue's to the red: it was trained so.
                   .mean = {123.68f, 116.78f, 103.94f},
                   .scale = {0.017f, 0.017f, 0.017f}},
           .levels = kLevels,

@@ -22,11 +22,11 @@ FaceNetConfig FaceLandmarkNetConfig(const FaceModel& model);
 
 [[nodiscard]] Result FaceLandmarkNetRun(FaceLandmarkNet& net);
 
-// Sets roll and class by the line from between the eyes to the middle of the mouth, with `offset`
-// added to every coordinate. Where there is no such line the face is upright.
+// Sets roll and chin by the line from between the eyes to the middle of the mouth. Where there is
+// no such line the face is upright. `offset`, added to every coordinate, only affects rounding.
 void FaceRollFromLandmarks(const LandmarkPoints& points, float offset, FaceRecord& face);
 
-// Gives each face its landmarks, roll and class, from the first five of the net's points.
+// Gives each face its landmarks, roll and chin, from the first five of the net's points.
 [[nodiscard]] Result findLandmarks(FaceLandmarkNet& net, const ImageRecord& image,
                                    std::span<FaceRecord> faces);
 

@@ -18,7 +18,8 @@ struct Slot {
 };
 
 struct Track {
-  bool landmarkMode = false;  // faces with 95 points are drawn from them, without a graph cut
+  // Faces with 95 points are drawn from them, without a graph cut. No caller sets it.
+  bool landmarkMode = false;
   i64 frameCount = 0;
   bool trackState = false;  // a face of the last frame passed
   std::array<Slot, kSlotCount> slots;

@@ -1,5 +1,5 @@
 // An exponential and a logarithm of our own, which give the same bits on every processor. They take
-// one value and have no branches, so that loops over them vectorise.
+// one value and have no branches, so that loops over them vectorise: by four, hence the names.
 #pragma once
 
 #include <bit>

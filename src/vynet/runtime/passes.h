@@ -20,6 +20,7 @@ Result mf_Vyn_NetPrepare(VynNet* net);
 
 // How far a run has come. Zeros start a new run; to go on after a pause, leave the record as it is.
 struct VynProgress {
+  // Only a caller sets kFinished. A call then does nothing.
   enum State : u32 { kNotStarted, kRunning, kFinished };
 
   u32 op = 0;

@@ -47,9 +47,9 @@ Result dvConvGlobal(const PST_DROVAIMG& in, const PST_DROVACONVPARAM& param,
 // A checked layer, or some of it.
 using PST_DROVACONVTASK = FilterTask;
 
+// Runs a task. There is nothing to select: these names are one function, which serves any window.
 Result dvConvSelectKernel(const PST_DROVACONVTASK& task, const PST_DROVACONVPARAM& param,
                           Execution how);
-// One function serves every window. These are its other names.
 inline constexpr auto& dvConvDirect_neon = dvConvSelectKernel;
 inline constexpr auto& dvConvTasks_neon = dvConvSelectKernel;
 inline constexpr auto& dvConvGeneral_neon = dvConvSelectKernel;

@@ -72,6 +72,7 @@ inline constexpr MaxPooling dvMaxPool2x2S2_neon{{2, 2, 2}};
 inline constexpr MaxPooling dvMaxPool3x3S1_neon{{3, 3, 1}};
 inline constexpr MaxPooling dvMaxPool3x3S2_neon{{3, 3, 2}};
 inline constexpr MaxPooling dvMaxPool5x5S1_neon{{5, 5, 1}};
+// The ninths are rounded differently, and the results depend on it.
 // clang-format off
 inline constexpr AveragePooling
     dvAvePool2x2S2_neon{{2, 2, 2}, 0.25f,     [](float sum) { return sum * 0.25f; }, true},
