@@ -34,22 +34,28 @@ void repeatPaintedEdge(Plane<u8> plane, Size painted, int period) {
   }
 }
 
+void repeatPaintedEdge(ImageRecord image, Size painted) {
+  repeatPaintedEdge(lumaOf(image), painted, 1);
+  repeatPaintedEdge(chromaOf(image), {painted.width, painted.height / 2}, 2);
+}
+
 }  // namespace
 
 Result finishOutputRect(Capture& capture) {
-  // Scaling reads a few samples beyond its rectangle.
-  ImageRecord& picture = capture.picture;
-  repeatPaintedEdge(lumaOf(picture), capture.size, 1);
-  repeatPaintedEdge(chromaOf(picture), {capture.size.width, capture.size.height / 2}, 2);
-
+  const ImageRecord& picture = capture.picture;
+  ImageRecord& output = capture.output;
   Rect rect = validRect(capture);
   if (capture.cropRectOut && capture.isBurst()) {
     *capture.cropRectOut = rect;
-    if (capture.traits.road.keepsRoundedSize)
-      capture.output = withSize(capture.output, capture.size);
-    return wicken::imageCopy(withSize(picture, sizeOf(capture.output)), capture.output);
+    if (capture.traits.road.keepsRoundedSize) output = withSize(output, capture.size);
+    const Result result =
+        wicken::imageCopy(withSize(picture, capture.size), withSize(output, capture.size));
+    repeatPaintedEdge(output, capture.size);
+    return result;
   }
-  return wicken::cropAndScale(capture.memory, picture, capture.output, rect);
+  // Scaling reads a few samples beyond its rectangle.
+  repeatPaintedEdge(picture, capture.size);
+  return wicken::cropAndScale(capture.memory, picture, output, rect);
 }
 
 }  // namespace lowlux

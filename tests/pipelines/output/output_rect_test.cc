@@ -6,17 +6,25 @@
 namespace lowlux {
 namespace {
 
-// Flat within the rounded size, garbage beyond.
+// Flat within the rounded size, garbage beyond. Of an odd width, the last chroma pair is cut.
 void paintPicture(Capture& capture) {
   capture.picture = withSize(capture.spareImage(), sizeOf(capture.output));
+  capture.picture.i32Pitch[1] = capture.output.i32Width;
   ImageRecord painted = withSize(capture.picture, capture.size);
   fillPlane(lumaOf(painted), 40);
   fillPlane(chromaOf(painted), 90);
 }
 
 TEST(FinishOutputRect, NeverShowsWhatWasNotPainted) {
-  for (const ListType type : {ListType::kBurst, ListType::kStillFrames}) {
+  using enum ListType;
+  Rect reported;
+  const struct {
+    ListType type;
+    Rect* cropRectOut;
+  } cases[] = {{kBurst, nullptr}, {kBurst, &reported}, {kStillFrames, nullptr}};
+  for (const auto& [type, cropRectOut] : cases) {
     test::TestCapture t(kPipelineB, {6, 6}, {}, {1295, 2007}, kNv21, type);
+    t.capture.cropRectOut = cropRectOut;
     paintPicture(t.capture);
     ASSERT_EQ(finishOutputRect(t.capture), kOk);
 
@@ -63,7 +71,9 @@ TEST(FinishOutputRect, EnlargesTheValidPartOrReportsIt) {
     if (c.type == kBurst) {
       ASSERT_EQ(finishOutputRect(t.capture), kOk);
       EXPECT_EQ(reported, c.valid);
-      EXPECT_TRUE(test::samePlanes(lumaOf(t.capture.output), lumaOf(picture)));
+      const Rect painted = Rect::of(t.capture.size);
+      EXPECT_TRUE(
+          test::samePlanes(lumaOf(t.capture.output).crop(painted), lumaOf(picture).crop(painted)));
       t.capture.cropRectOut = nullptr;
     }
 
