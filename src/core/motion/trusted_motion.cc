@@ -12,7 +12,7 @@ namespace lowlux {
 namespace {
 
 constexpr double kMaxCornerError = 1;
-constexpr double kMaxDisagreement = 3;  // the most that a hand's turn makes of it
+constexpr double kMaxDisagreement = 3;  // of two movements; a hand's turn alone can make that
 
 bool isWithin(double distance, Position v) { return v.x * v.x + v.y * v.y <= distance * distance; }
 
@@ -41,7 +41,8 @@ Position movementOf(const PointPair& pair) {
   return Position{pair.x1, pair.y1} - Position{pair.x0, pair.y0};
 }
 
-// Whether the pairs moved far for how close together they lie. A hand moves the frame by little.
+// Whether the pairs moved far for how close together they lie. They may then lie on a thing that
+// moves, and a frame that follows it is worse than one that stays.
 bool areOnOneMovingThing(std::span<const PointPair> pairs) {
   constexpr double kFarthestReach = 6;  // in lengths of the movement
   const PointPair& first = pairs.front();
@@ -81,11 +82,17 @@ MotionModel fitWithSteadyCorners(std::span<const PointPair> pairs, Size image) {
 }  // namespace
 
 MotionModel trustedMotion(std::span<const PointPair> pairs, Size image) {
+  // With eight parameters, a model meets four of its pairs even when all of them are wrong.
+  constexpr std::size_t kFewestToConfirm = 5;
   const auto [status, model] = estimateMotionModel(pairs, image);
-  const bool found = status == MotionEstimate::kFound;
-  const std::vector<PointPair> agreeing = found ? inliersOf(model, pairs) : movedAlike(pairs);
-  if (agreeing.empty()) return {};
-  if (found && needsNoThirdOf(agreeing, model, image)) return model;
+  std::vector<PointPair> agreeing;
+  if (status == MotionEstimate::kFound) agreeing = inliersOf(model, pairs);
+  if (agreeing.size() < kFewestToConfirm) {
+    agreeing = movedAlike(pairs);
+    if (agreeing.empty()) return {};
+  } else if (needsNoThirdOf(agreeing, model, image)) {
+    return model;
+  }
   return fitWithSteadyCorners(agreeing, image);
 }
 

@@ -24,8 +24,8 @@ std::vector<PointPair> pairsAt(const std::vector<Position>& positions) {
   return pairs;
 }
 
-std::vector<PointPair> withAWrongOne(std::vector<PointPair> pairs) {
-  pairs.back().x1 += 9;
+std::vector<PointPair> withAWrongOne(std::vector<PointPair> pairs, float error = 9) {
+  pairs.back().x1 += error;
   return pairs;
 }
 
@@ -33,6 +33,7 @@ TEST(TrustedMotion, PutsTheCornersInPlaceFromFewPairsThatAgree) {
   const std::vector<Position> kNearTheMiddle = {{215, 160}, {240, 150}, {285, 165}, {225, 195},
                                                 {260, 185}, {290, 200}, {220, 225}, {270, 230}};
   const std::vector<Position> kApart = {{120, 90}, {380, 110}, {250, 300}, {90, 250}};
+  const std::vector<Position> kAllOver = {{120, 90}, {380, 110}, {250, 300}, {90, 250}, {420, 280}};
   const struct {
     const char* name;
     std::vector<PointPair> pairs;
@@ -43,6 +44,7 @@ TEST(TrustedMotion, PutsTheCornersInPlaceFromFewPairsThatAgree) {
        kTurnAndShift},
       {"four", pairsAt(kApart), kTurnAndShift},
       {"one of four wrong", withAWrongOne(pairsAt(kApart)), kTurnAndShift},
+      {"one of five wrong, but within a model", withAWrongOne(pairsAt(kAllOver), 6), kTurnAndShift},
       {"two", pairsAt({{120, 90}, {380, 110}}), kTurnAndShift},
       {"one of two wrong", withAWrongOne(pairsAt({{120, 90}, {380, 110}})), {}},
       {"two on one thing that moves", pairsAt({{240, 180}, {265, 195}}), {}},
