@@ -75,7 +75,7 @@ Result GloamingProcess(GloamingContext& context, GloamingParams& params, Gloamin
 }
 
 Result GloamingPostProcess(GloamingContext& context, const GloamingParams& params,
-                           const ImageRecord& image) {
+                           ImageRecord image) {
   const Result result = runOnPool(
       context, [&] { return postProcess(context.memory, params, context.guideMask, image); });
   GloamingReleaseRunImages(context);

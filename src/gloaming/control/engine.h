@@ -73,6 +73,6 @@ const VersionInfo& GloamingGetVersion();
 // Filters, denoises and sharpens one image in place, then drops what the last run left in the
 // context. kUnsupported unless it is NV12, NV21 or P010; kInvalidArgument for an empty or odd size.
 [[nodiscard]] Result GloamingPostProcess(GloamingContext& context, const GloamingParams& params,
-                                         const ImageRecord& image);
+                                         ImageRecord image);
 
 }  // namespace lowlux::gloaming
