@@ -20,6 +20,7 @@ using namespace gloaming;
 
 constexpr std::size_t kPoolSize = 300 << 20;
 constexpr int kIso = 1600;
+constexpr int kDarkRegion = 1;  // the background of a person's mask
 
 void require(Result result) {
   if (result != kOk) std::abort();
@@ -61,7 +62,7 @@ OwnedPlane<u8> personMask() {
 void mergeGroup(MemoryManager* pool, const Group& group, Plane<u8> mask, ImageRecord* output) {
   GloamingHandle engine;
   require(GloamingCreate(pool, engine));
-  if (!mask.empty()) require(GloamingCheckScene(*engine, grayImageOf(mask), 1));
+  if (!mask.empty()) require(GloamingCheckScene(*engine, grayImageOf(mask), kDarkRegion));
   GloamingParams params = usualParams();
   require(GloamingProcess(*engine, params, group.frames, output));
 }

@@ -77,7 +77,7 @@ float CombineGhostMaps(MemoryManager* memory, std::span<const OwnedPlane<u8>> ma
     return truncateTo<u8>(static_cast<float>(enough - sum) * 255 / static_cast<float>(enough));
   };
   Buffer<u16> sums(memory, combined.width);
-  i64 covered = 0;
+  i64 uncovered = 0;
   for (int y = 0; y < combined.height; ++y) {
     std::ranges::fill(sums, 0);
     for (int i = 0; i < count; ++i) {
@@ -85,9 +85,9 @@ float CombineGhostMaps(MemoryManager* memory, std::span<const OwnedPlane<u8>> ma
         mapRow(sums.data(), combined.width, std::plus(), sums.data(), maps[i].row(y));
     }
     mapRow(combined.row(y), combined.width, shortfall, sums.data());
-    covered += combined.width - std::count(combined.row(y), combined.row(y) + combined.width, 0);
+    uncovered += combined.width - std::count(combined.row(y), combined.row(y) + combined.width, 0);
   }
-  return static_cast<float>(covered) / static_cast<float>(combined.size().area());
+  return static_cast<float>(uncovered) / static_cast<float>(combined.size().area());
 }
 
 }  // namespace lowlux::gloaming

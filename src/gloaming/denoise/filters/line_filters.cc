@@ -69,10 +69,10 @@ int rangeMeanOf(Line line) {
   return static_cast<int>(sum / total + 0.5);
 }
 
-using LinePlanes = std::array<ConstPlane<u8>, kLines>;
+using PlanePerLine = std::array<ConstPlane<u8>, kLines>;
 
 // Each line's own findings at its nine pixels, mixed by their calmness.
-void fuseLines(LinePlanes weights, LinePlanes means, Plane<u8> structure, Plane<u8> smoothed) {
+void fuseLines(PlanePerLine weights, PlanePerLine means, Plane<u8> structure, Plane<u8> smoothed) {
   constexpr int kCentreCount = 4;
   forInnerPixels(structure.size(), kLongReach, [=](int x, int y) {
     int total = 0;
@@ -103,8 +103,8 @@ void DetailFilterPassA(MemoryManager* memory, ConstPlane<u8> level, ConstPlane<u
   const auto scratchPlane = [&](int i) {
     return scratch.rows({i * level.height, (i + 1) * level.height});
   };
-  LinePlanes weights;
-  LinePlanes means;
+  PlanePerLine weights;
+  PlanePerLine means;
   for (int d = 0; d < kLines; ++d) {
     const Plane<u8> weight = scratchPlane(2 * d);
     const Plane<u8> mean = scratchPlane(2 * d + 1);
