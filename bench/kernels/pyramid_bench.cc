@@ -31,6 +31,7 @@ Timing measureFusion(const char* name) {
   return measure(name, [&] { fusePyramid<T>(memory(), inputs, weights, pyramidDepth(kWorkSize)); });
 }
 
+// Where a capture works row by row, the whole-plane forms stand for the same loops.
 BENCHMARK(pyramid) {
   Frame frame, picture;
   OwnedPlane<i16> level(memory(), kFullSize.halved());

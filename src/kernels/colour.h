@@ -50,7 +50,7 @@ constexpr Yuv rgbToYuv(i32 r, i32 g, i32 b) {
 
 }  // namespace detail
 
-// 8-bit YUV to RGB of the same scale. Not clamped: a channel may lie outside 0..255.
+// 8-bit YUV to RGB of the same scale, by way of Q15. Not clamped: a channel may lie outside 0..255.
 constexpr Rgb yuvToRgbQ15(i32 y, i32 u, i32 v) { return detail::yuvToRgb<0>(y, u, v); }
 
 // 8-bit YUV to RGB of 16 times the scale, clamped to 0..4095.

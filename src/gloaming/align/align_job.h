@@ -18,7 +18,8 @@ namespace lowlux::gloaming {
 // Results of a run.
 inline constexpr Result kAlignCancelled = 6;
 
-// Statuses of a frame, beside kOk. Only the first leaves it fit to be merged.
+// Statuses of a frame, beside kOk; as results of a call, 2 to 4 mean something else. Only the
+// first, which neither aligner gives, leaves the frame fit to be merged.
 inline constexpr Result kFaceModelReplaced = 0x7003;
 inline constexpr Result kMovedFar = 2;
 inline constexpr Result kMovedOutOfReach = 3;

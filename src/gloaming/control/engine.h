@@ -3,7 +3,7 @@
 //
 // A capture (pipelines/align/reference_group.cc) makes these calls, which lead through control/:
 //
-//   GloamingCheckScene    analysis/   with a person: the region that is aligned on its own
+//   GloamingCheckScene    analysis/   with a person: the background, to be aligned on its own
 //   GloamingProcess       run_entry.cc checks, and fuse_frames.cc is the road; start there
 //                         analysis/   the reference, the frames worth merging, the noise level
 //                         motion/     a grid for each frame: where the reference's pixels lie in it
@@ -20,7 +20,9 @@
 //              and detail_boost, in that order.
 //
 // With those tables no capture runs the other modes, the pre-filter, the refine or anything in 10
-// bits. None ever runs threaded/, a sharpener with entries of its own (threaded/driver.h).
+// bits. None ever runs threaded/, a sharpener with entries of its own (threaded/driver.h), or gives
+// the guide mask a strength. The batch aligner always gets a scene mask and the per-frame one none,
+// so no face has a model of its own.
 //
 // The calls below lend the context's threads to all this work. Whoever calls an operation of these
 // folders by itself lends a pool with LentPool, or else new threads are started for each step.

@@ -31,10 +31,10 @@ enum SharpenMode : int {
 };
 
 struct GloamingParams {
-  int refIndex = -10;  // the caller's choice; after a run, the engine's
-  std::array<bool, kGloamingMaxFrames> refFlags{};  // with none set, the engine ranks the frames
+  int refIndex = -10;  // after a run, the reference; before it, read only at denoise level 0
+  std::array<bool, kGloamingMaxFrames> refFlags{};  // candidates for it; with none, all are ranked
   int frameCap = -1;                                // from 2 on, the most that the ranking keeps
-  u64 reservedValue = 0;
+  u64 reservedValue = 0;                            // nothing reads it
   GloamingFace face;
   int alignMode = kAlignPerFrame;
   int guideSource = kGuideFromSceneMask;  // any other makes no guide mask
@@ -46,7 +46,7 @@ struct GloamingParams {
 
   // The refine of what few frames covered. Strength and radius also choose how the ghost maps
   // smooth luma and chroma, whether it is enabled or not.
-  int refineEnable = 0;
+  int refineEnable = 0;  // 2, which no setter gives, spares 8-bit luma if there is no region
   int refineStrength = 0;
   int refineRadius = 0;
   Rect refineRegion;  // everywhere, unless right and bottom are above 0
@@ -71,6 +71,7 @@ struct GloamingParams {
   int lumaPostDenoiseMode = kSharpenTwoScalesCleaned;
   int lumaPostDenoiseStrength = 0;
 
+  // For the caller; the engine reads neither.
   Rect validRect;         // after a run: what all merged frames cover
   int frameCountOut = 0;  // after a run on tiny frames: how many there were
 };

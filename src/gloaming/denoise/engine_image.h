@@ -7,6 +7,7 @@
 namespace lowlux::gloaming {
 
 // The size of the ghost maps, of every mask that steers the engine, and of chroma being denoised.
+// Rounds down, where align::quartered rounds up.
 constexpr Size quarterOf(Size size) { return {size.width / 4, size.height / 4}; }
 
 // Pitches in bytes; 0 stands for a row's bytes rounded up to a multiple of 4. The 4:2:0 formats

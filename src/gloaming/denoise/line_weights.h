@@ -1,5 +1,6 @@
 // Smoothing along the calm lines through a pixel. A line weight tells how much the picture varies
-// along a line, beside the noise: 0 for a flat line, kFullLineWeight for pure structure.
+// along a line, beside the noise: 0 for a flat line, kFullLineWeight for pure structure. The higher
+// it is, the less the line counts (see calmness).
 #pragma once
 
 #include <algorithm>

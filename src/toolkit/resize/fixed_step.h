@@ -18,8 +18,8 @@ ImgStatus ImgResizeRgb24(Scratch scratch, ConstPlane<u8> src, Plane<u8> dst);
 ImgStatus ImgResizeRgba32(Scratch scratch, ConstPlane<u8> src, Plane<u8> dst);
 ImgStatus ImgResizeRgba32Crop(Scratch scratch, ConstPlane<u8> src, Plane<u8> dst, const Rect& crop);
 
-// NV21 or NV12, given by the luma planes: the chroma rows follow their last rows, at their pitch.
-// The step has 16 or 8 fraction bits. Needs 9 W bytes.
+// Whole NV21 or NV12 images, given by their luma planes: the chroma rows follow the last luma rows,
+// at the same pitch. The step has 16 or 8 fraction bits. Needs 9 W bytes.
 ImgStatus ImgResizePlaneQ16(Scratch scratch, ConstPlane<u8> src, Plane<u8> dst);
 ImgStatus ImgResizePlaneQ8(Scratch scratch, ConstPlane<u8> src, Plane<u8> dst);
 

@@ -41,7 +41,7 @@ void FillGridsFromDenseFlow(ConstFlowMap dense, ConstFlowMap model, const GridMa
                             int workScale, int gridStep, const PositionGrid& grid);
 
 // Nodes on the edge of the face, or of the masked region, take the mean of their four neighbours
-// plus half a pixel. Grids below 5 x 5 nodes stay.
+// plus half a pixel, which the pictures' bytes depend on. Grids below 5 x 5 nodes stay.
 void SmoothGridAtFaceBoundary(MemoryManager* memory, ConstPlane<u8> sceneMask, int gridStep,
                               const PositionGrid& grid);
 void SmoothGridAtMaskBoundary(MemoryManager* memory, ConstPlane<u8> sceneMask, int gridStep,

@@ -48,6 +48,7 @@ Result ChromaDenoiseGuided(MemoryManager* memory, const ImageRecord& src, ImageR
   Image guide = makeImage(memory, quarter, kBgr24);
   Reduce4xParallel(lumaOf(src), luma);
   Reduce2xParallelB(chromaOf(src), pairs);
+  // NV12's pairs are read as V, U too: of the guide only the edges matter.
   if (const Result result = YuvToBgrParallel(luma, pairs, guide.record)) return result;
 
   const GuidedFilterParams params{window / 2 + 1, epsFor(strength), kSubsample};

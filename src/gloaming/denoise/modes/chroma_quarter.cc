@@ -36,6 +36,7 @@ class Taps {
     const int strength = std::max(tuning.strength, 0);
     const float scale =
         static_cast<float>(strength <= 50 ? 6 + 0.12 * strength : 12 + 0.24 * (strength - 50));
+    // The whole part of `scale`; only at long steps can rounding take one off.
     radius_ = static_cast<int>(scale / static_cast<float>(step_) * static_cast<float>(step_));
     fillDistanceTable(memory, scale,
                       static_cast<float>(0.01 * std::clamp(tuning.floorPercent, 0, 100)));

@@ -26,8 +26,8 @@ enum class PyramidMode : u32 {
 
 // The first three modes take their line weights from a pyramid of `guide`. Only kLineBlend, when
 // `guide` is `src`, takes them from the corrected levels. With `level1Variant` 4 the three blend
-// the half size by the quarter size's findings. `work` is a plane of its own; an unknown mode
-// leaves it alone.
+// the half size by the quarter size's findings. `work` is the output, a plane of its own; an
+// unknown mode leaves it alone.
 // Also: PyramidDenoiseSelfGuided, PyramidDenoiseGuided, PyramidDenoiseGuidedRange,
 // PyramidDenoiseGuidedDirectional, PyramidDenoiseDirectional, PyramidDenoiseRangeKernel.
 [[nodiscard]] Result PyramidDenoise(MemoryManager* memory, ConstPlane<u8> src, ConstPlane<u8> guide,

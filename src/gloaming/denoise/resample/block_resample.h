@@ -1,5 +1,6 @@
 // Block means down to 8 bits, and chroma pairs to half their size and back. Widths count samples,
-// also in planes of pairs, and the destination decides how much is made.
+// also in planes of pairs, and the destination decides how much is made. A name's B stands for the
+// other depth, be it bytes or words.
 #pragma once
 
 #include "base/plane.h"
