@@ -47,7 +47,7 @@ typedef struct InputFrameList {
   int32_t reserved;
   int32_t mInputFrameNum;
   ImageRecord frames[CRV_LX_MAX_FRAMES];
-  float fEvCompVal[CRV_LX_MAX_FRAMES]; /* 0 is the normal exposure */
+  float fEvCompVal[CRV_LX_MAX_FRAMES]; /* in any unit; 0 is the normal exposure */
   float fTotalGain[CRV_LX_MAX_FRAMES];
   float fAdrcGain[CRV_LX_MAX_FRAMES];
   float fSensorGain[CRV_LX_MAX_FRAMES];
@@ -66,7 +66,7 @@ typedef struct FaceRect {
 
 typedef struct FaceParam {
   FaceRect* rects;
-  int32_t* orients; /* degrees: 0, 90, 180 or 270 */
+  int32_t* orients; /* 0, 90, 180 or 270 degrees; at 90 the chin points to the picture's right */
   int32_t facenum;
 } FaceParam;
 
@@ -88,8 +88,9 @@ typedef struct VersionInfo {
 
 typedef void (*CRV_LX_Callback)(void* userData);
 
-/* Makes a handle with its own 300 MB of working memory. `mode` is 0, 1 or 2 and chooses the
- * tuning; mode 1 also has a pipeline of its own. On failure *outHandle is null. */
+/* Makes a handle with its own 300 MB of working memory. Mode 1 gives a bright picture and finds a
+ * face by itself. Modes 0 and 2 only clean the normal exposure, and differ in their tuning. Any
+ * other number is accepted, but has no tuning. On failure *outHandle is null. */
 CRV_LX_API int32_t CRV_LX_Init(uint32_t mode, ApiHandle** outHandle);
 
 /* Releases the handle and clears *handle. */
@@ -99,13 +100,13 @@ CRV_LX_API int32_t CRV_LX_Uninit(ApiHandle** handle);
  * size, from 1280 x 720 to 16384 x 16384; each pitch lies between the width and 65536. Frames
  * share no planes, but the output may be one of them. At least two must have the highest EV;
  * when all EVs are 0 they are taken as -18, -12, -6, 0, 6, 6, ... Frames past the 20th are
- * ignored. THE FRAMES' PIXELS ARE OVERWRITTEN: they serve as working memory. The 300 MB always do
+ * ignored. THE FRAMES' PIXELS ARE OVERWRITTEN: they serve as working memory. The 300 MB are enough
  * for 8 frames of 9248 x 6936 and for 20 of 6944 x 5208. Larger bursts may need more, and then
  * give CRV_LX_OUT_OF_MEMORY.
  * The work is spread over up to six threads, on the processors that the calling thread may use. A
  * camera gains by calling from a thread that may use the fast ones.
  * `param` is reserved: it must not be null and is never read.
- * Smaller frames give CRV_LX_UNSUPPORTED, with the normal exposure copied to the output. */
+ * Frames below 1280 x 720 give CRV_LX_UNSUPPORTED, and the output gets the normal exposure. */
 CRV_LX_API int32_t CRV_LX_Process(ApiHandle* handle, int32_t iso, const InputFrameList* frames,
                                   ImageRecord* output, void* param);
 
@@ -116,10 +117,10 @@ CRV_LX_API const VersionInfo* CRV_LX_GetVersion(void);
 CRV_LX_API int32_t CRV_LX_GetDefaultParam(DefaultParam* out, int32_t iso, uint32_t mode,
                                           uint32_t deviceId, uint32_t processMode);
 
-/* Chooses the camera's tuning: 1 or 2 (the default). Captures refuse any other number. */
+/* Chooses mode 0's tuning: 1 or 2 (the default). Captures in any mode refuse other numbers. */
 CRV_LX_API int32_t CRV_LX_SetDeviceID(ApiHandle* handle, uint32_t deviceId);
 
-/* 0 (the default) chooses the first block of the tuning tables, any other value the second. */
+/* Mode 2 sharpens more with any value but 0, the default. The other modes ignore it. */
 CRV_LX_API int32_t CRV_LX_SetProcessMode(ApiHandle* handle, uint32_t processMode);
 
 /* Copies up to ten faces, which hold for all later captures. Mode 1 ignores them and finds its own.

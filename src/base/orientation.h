@@ -9,7 +9,7 @@ namespace lowlux {
 // Which way the chin of a face points in the picture, to the nearest quarter turn.
 enum class Chin { kDown, kRight, kUp, kLeft };
 
-// By how many degrees a face is turned in the picture.
+// By how many degrees a face is turned in the picture, anticlockwise: at 90 its chin points right.
 enum class OrientationCode : i32 { k0 = 1, k90 = 2, k270 = 3, k180 = 4 };
 
 constexpr bool isValid(OrientationCode code) {
