@@ -14,7 +14,7 @@ namespace lowlux {
 struct TrackedPoint {
   static constexpr int kLost = -1;
 
-  PointPair pair;      // in steps of 1/16 pixel; a lost point has not moved
+  PointPair pair;      // in pixels, found to 1/16 of one; a lost point has not moved
   int status = kLost;  // the Hamming distance between the two positions' descriptors, 0..256
 
   bool matchesWithin(int distance) const { return status != kLost && status <= distance; }

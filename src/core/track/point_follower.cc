@@ -139,18 +139,18 @@ class Window {
 
 // A point that moves by a window's radius on one level is lost, unless that brings it back near its
 // place in the anchor.
-bool ranAway(Displacement start, Displacement end, int fractionBits) {
-  const auto isFar = [=](int x, int y) {
-    return std::abs(x >> fractionBits) >= kRadius || std::abs(y >> fractionBits) >= kRadius;
+bool ranAway(Point<int> start, Point<int> end) {
+  const auto isFar = [](Point<int> move) {
+    return std::abs(move.x) >= kRadius || std::abs(move.y) >= kRadius;
   };
-  return isFar(end.x - start.x, end.y - start.y) && isFar(end.x, end.y);
+  return isFar(end - start) && isFar(end);
 }
 
-// `start` and the result are in whole pixels of the level.
-std::optional<Displacement> searchWholePixels(Window& window, ConstPlane<u8> frame,
-                                              Displacement start) {
+// Both searches start from a move by whole pixels of their level.
+std::optional<Point<int>> searchWholePixels(Window& window, ConstPlane<u8> frame,
+                                            Point<int> start) {
   if (!window.isSolvable()) return std::nullopt;
-  Displacement move = start;
+  Point<int> move = start;
   for (int i = 0; i < kMaxIterations; ++i) {
     const Step step = window.stepFrom(frame, {move.x * kOne, move.y * kOne}, 0);
     move = {roundTo<int>(move.x + step.x), roundTo<int>(move.y + step.y)};
@@ -159,14 +159,14 @@ std::optional<Displacement> searchWholePixels(Window& window, ConstPlane<u8> fra
     if (x < 1 || x >= frame.width - 1 || y < 1 || y >= frame.height) return std::nullopt;
     if (step.isBelow(kCoarseTolerance)) break;
   }
-  if (ranAway(start, move, 0)) return std::nullopt;
+  if (ranAway(start, move)) return std::nullopt;
   return move;
 }
 
 std::optional<Displacement> searchFractions(Window& window, ConstPlane<u8> frame,
-                                            Displacement start) {
+                                            Point<int> start) {
   if (!window.isSolvable()) return std::nullopt;
-  Displacement move = start;
+  Displacement move{start.x * kOne, start.y * kOne};
   for (int i = 0; i < kMaxIterations; ++i) {
     const Step step = window.stepFrom(frame, move, 1);
     // The half is added whatever the sign: a point may settle 1/16 pixel high.
@@ -177,7 +177,7 @@ std::optional<Displacement> searchFractions(Window& window, ConstPlane<u8> frame
     if (x < 3 || x >= frame.width - 3 || y < 3 || y > frame.height - 3) return std::nullopt;
     if (step.isBelow(kFineTolerance)) break;
   }
-  if (ranAway(start, move, kFractionBits)) return std::nullopt;
+  if (ranAway(start, {move.x >> kFractionBits, move.y >> kFractionBits})) return std::nullopt;
   return move;
 }
 
@@ -189,14 +189,14 @@ std::optional<Displacement> followPoint(std::span<const AnchorLevel> anchor,
   Window finest(anchor[0], x, y);
   if (!finest.isCorner()) return std::nullopt;
 
-  Displacement guess;
+  Point<int> guess;
   for (std::size_t level = anchor.size() - 1; level > 0; --level) {
     Window window(anchor[level], x >> level, y >> level);
     const auto move = searchWholePixels(window, frame[level], guess);
     if (!move) return std::nullopt;
-    guess = {2 * move->x, 2 * move->y};
+    guess = *move * 2;
   }
-  return searchFractions(finest, frame[0], {guess.x * kOne, guess.y * kOne});
+  return searchFractions(finest, frame[0], guess);
 }
 
 }  // namespace lowlux

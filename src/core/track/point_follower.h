@@ -16,7 +16,7 @@ struct AnchorLevel {
   Gradients gradients;
 };
 
-// In 1/16 pixels, except where whole pixels are asked for.
+// In 1/16 pixels.
 struct Displacement {
   static constexpr int kFractionBits = 4;
 
@@ -24,7 +24,7 @@ struct Displacement {
   int y = 0;
 };
 
-// How far the point (x, y) has moved, in 1/16 pixels. Nothing when it is lost: at the border,
+// How far the point (x, y) has moved. Nothing when it is lost: at the border,
 // without texture, or running away. The two pyramids have the same sizes, the largest first, and
 // no empty level.
 std::optional<Displacement> followPoint(std::span<const AnchorLevel> anchor,
