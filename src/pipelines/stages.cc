@@ -39,13 +39,14 @@ void sideBySide(Capture& capture) {
   runTogether([&] { kStages(capture); }...);
 }
 
-// The face's pool is taken first: whether there is room for it must not depend on how far the
+// The face's memory is taken first: whether there is room for it must not depend on how far the
 // search for ghosts has got.
 void protectFacesAndFindGhosts(Capture& capture) {
-  const std::unique_ptr<MemoryPool> pool = takeFacePool(capture);
-  runTogether([&] { protectFaces(capture, pool.get()); }, [&] { markGhostRegions(capture); });
+  const std::unique_ptr<MemoryPool> faceMemory = takeFaceMemory(capture);
+  runTogether([&] { protectFaces(capture, faceMemory.get()); }, [&] { markGhostRegions(capture); });
 }
 
+// With the built-in tuning the colours change by rounding only; what counts is their mean level.
 void saturateColours(Capture& capture) {
   capture.meanRgbLevel = applySaturation(capture.fusedLuma, capture.fusedU, capture.fusedV,
                                          capture.params.lSaturation);

@@ -43,8 +43,8 @@ struct PipelineTraits {
   } tuning;
 
   struct Group {
-    int witnessOffset;  // of the frame that is compared with the merged one; at most the last
-    int sigmaDivisor;   // of lBlockDenoiseSigma, for the frame below the group
+    int witnessOffset;   // of the frame that is compared with the merged one; at most the last
+    bool denoisesBelow;  // the frame below the group, with lBlockDenoiseSigma
   } group;
 
   struct Motion {
@@ -63,8 +63,8 @@ struct PipelineTraits {
   } transfer;
 
   struct Exposure {
-    int brightLevel;  // above this in the darkest frame, that frame is taken at once
-    int darkLevel;    // below this in the reference, the reference is taken
+    int brightLevel;  // above this in the darkest frame, that frame is taken
+    int darkLevel;    // else, below this in the reference, the reference is
     int clippingCost;
   } exposure;
 
@@ -135,7 +135,7 @@ inline constexpr PipelineTraits kPipelineA{
              .denoisesBeforeRefining = true,
              .keepsRoundedSize = true},
     .tuning = {.lowestTone = 0, .lowestDenoising = -1, .clampsRefused = true},
-    .group = {.witnessOffset = kMaxFrames, .sigmaDivisor = 1},
+    .group = {.witnessOffset = kMaxFrames, .denoisesBelow = true},
     .motion = {.matchesBrightness = false,
                .blurRadius = 1,
                .threshold = 10,
@@ -188,7 +188,7 @@ inline constexpr PipelineTraits kPipelineB{
              .denoisesBeforeRefining = false,
              .keepsRoundedSize = false},
     .tuning = {.lowestTone = -100, .lowestDenoising = 0, .clampsRefused = false},
-    .group = {.witnessOffset = 3, .sigmaDivisor = 1000},
+    .group = {.witnessOffset = 3, .denoisesBelow = false},
     .motion = {.matchesBrightness = true,
                .blurRadius = 3,
                .threshold = 20,

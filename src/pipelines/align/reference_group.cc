@@ -67,9 +67,10 @@ Result mergeReferenceGroup(Capture& capture) {
   if (!capture.isBurst()) return kOk;
   if (const Result failure = runEngine(capture)) return failure;
   dropMergedFrames(capture);
-  if (Frame* below = capture.belowReference()) {
-    const int sigma = capture.params.lBlockDenoiseSigma / capture.traits.group.sigmaDivisor;
-    denoiseBlocks(capture.memory, lumaOf(below->image), static_cast<float>(sigma));
+  Frame* below = capture.belowReference();
+  if (below && capture.traits.group.denoisesBelow) {
+    const auto sigma = static_cast<float>(capture.params.lBlockDenoiseSigma);
+    denoiseBlocks(capture.memory, lumaOf(below->image), sigma);
   }
   return kOk;
 }

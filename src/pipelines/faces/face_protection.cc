@@ -16,7 +16,7 @@
 namespace lowlux {
 namespace {
 
-constexpr std::size_t kFacePoolBytes = 30 << 20;
+constexpr std::size_t kFaceMemoryBytes = 30 << 20;
 constexpr u8 kCertainAbove = 128;
 constexpr wicken::GuidedFilterParams<u8> kPersonSmoothing{.radius = 20, .eps = 8};
 constexpr wicken::GuidedFilterParams<u8> kFaceSmoothing{.radius = 8, .eps = 8};
@@ -34,12 +34,12 @@ std::array<float, 256> highlightAttenuation() {
 }
 
 // A face that cannot be drawn leaves the mask empty; the person is still protected.
-OwnedPlane<u8> drawProtection(const Capture& capture, MemoryManager* facePool,
+OwnedPlane<u8> drawProtection(const Capture& capture, MemoryManager* faceMemory,
                               const ImageRecord& nv12, const facedetect::DetectedFace& face) {
   using namespace facemask;
   OwnedPlane<u8> protection(capture.memory, capture.workSize(), 0);
   FaceMaskHandle painter;
-  if (FaceMaskCreate(facePool, painter) != FaceMaskOk) return protection;
+  if (FaceMaskCreate(faceMemory, painter) != FaceMaskOk) return protection;
   const MaskImage image{.format = MaskFormat::kUv420,
                         .size = sizeOf(nv12),
                         .planes = std::to_array(nv12.ppu8Plane),
@@ -53,21 +53,21 @@ OwnedPlane<u8> drawProtection(const Capture& capture, MemoryManager* facePool,
 
 }  // namespace
 
-std::unique_ptr<MemoryPool> takeFacePool(const Capture& capture) {
+std::unique_ptr<MemoryPool> takeFaceMemory(const Capture& capture) {
   if (!capture.traits.road.findsFaces) return nullptr;
   try {
-    return std::make_unique<MemoryPool>(capture.memory, kFacePoolBytes);
+    return std::make_unique<MemoryPool>(capture.memory, kFaceMemoryBytes);
   } catch (const std::bad_alloc&) {
     return nullptr;
   }
 }
 
-void protectFaces(Capture& capture, const MemoryPool* pool) {
-  if (!pool) return;
+void protectFaces(Capture& capture, const MemoryPool* faceMemory) {
+  if (!faceMemory) return;
+  MemoryManager* const manager = faceMemory->manager();
   const Image image = workImageToSemiPlanar(capture.memory, capture.reference().work);
-  if (const std::optional<facedetect::DetectedFace> face =
-          findFace(pool->manager(), image.record)) {
-    combineFaceMasks(capture, drawProtection(capture, pool->manager(), image.record, *face).view());
+  if (const std::optional<facedetect::DetectedFace> face = findFace(manager, image.record)) {
+    combineFaceMasks(capture, drawProtection(capture, manager, image.record, *face).view());
   }
 }
 

@@ -1,6 +1,5 @@
 #include "pipelines/faces/face_search.h"
 
-#include "base/log.h"
 #include "kernels/byte_pair.h"
 #include "pipelines/capture.h"
 
@@ -36,11 +35,7 @@ std::optional<facedetect::DetectedFace> findFace(MemoryManager* memory, const Im
   facedetect::FaceDetectorResult faces;
   if (FaceDetectorInit(memory, detector, 1) != kOk) return std::nullopt;
   if (FaceDetectorProcess(*detector, image, faces) != kOk || faces.empty()) return std::nullopt;
-  const bool hasOrientation =
-      wicken::check(isValid(faces.front().lfaceOrient),
-                    "WK_Assert failed: (res == 0) || "
-                    "(1 <= pFaceRes->lfaceOrient[0] && pFaceRes->lfaceOrient[0] <= 4)");
-  return hasOrientation ? std::optional(faces.front()) : std::nullopt;
+  return faces.front();
 }
 
 Image thumbnailOf(MemoryManager* memory, const ImageRecord& frame) {

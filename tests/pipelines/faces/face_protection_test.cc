@@ -16,7 +16,7 @@ TEST(FaceProtection, WithoutAFaceLeavesTheNeuralMask) {
   test::TestCapture t(kPipelineA, {0, 6});
   t.capture.reference().work = prepareFrameChroma(nullptr, t.capture.reference().image);
   t.capture.personScore = flatPlane<u8>(kWork, 200);
-  protectFaces(t.capture, takeFacePool(t.capture).get());
+  protectFaces(t.capture, takeFaceMemory(t.capture).get());
   EXPECT_FALSE(t.capture.hasPerson());
   EXPECT_TRUE(samePlanes(t.capture.personScore, flatPlane<u8>(kWork, 200)));
 }
@@ -25,7 +25,7 @@ TEST(FaceProtection, IsSkippedWhenItsPoolIsRefused) {
   test::TestMemory memory(0);
   const Image image = *wicken::imageCreate(nullptr, test::TestCapture::kSmallestFrame, kNv21);
   Capture capture(&memory, kPipelineA, {.count = 1, .frames = {image.record}}, image.record, {});
-  EXPECT_NO_THROW(protectFaces(capture, takeFacePool(capture).get()));
+  EXPECT_NO_THROW(protectFaces(capture, takeFaceMemory(capture).get()));
   EXPECT_EQ(memory.requests(), 1);
   EXPECT_FALSE(capture.hasPerson());
 }
