@@ -1,5 +1,5 @@
-// Debug dumps: the files from which a capture can be replayed. The writers are safe on records
-// that nobody has checked, and never fail a capture: what cannot be written is left out.
+// Debug dumps: what a capture was given and what came out. The writers are safe on records that
+// nobody has checked, and never fail a capture: what cannot be written is left out.
 #pragma once
 
 #include <string>
@@ -22,7 +22,7 @@ struct DumpMetadata {
   const InputFrameList& frames;
 };
 
-// Every name describes frame 0.
+// The size, pitch and format in these files' names are always frame 0's.
 void DumpInputFrames(const InputFrameList& frames, DumpPlace place);
 void DumpTuningIni(const ImageRecord& frame0, const TuningRecord& tuning, DumpPlace place);
 void DumpMetadataIni(const ImageRecord& frame0, const DumpMetadata& metadata, DumpPlace place);

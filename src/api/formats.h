@@ -25,8 +25,8 @@ const FormatInfo& formatInfoOf(PixelFormat format);
 inline FormatIndex PixelFormatToIndex(PixelFormat format) { return formatInfoOf(format).index; }
 inline const char* GetFormatExtension(PixelFormat format) { return formatInfoOf(format).extension; }
 
-// What copies and dumps take of an image: no planes of an unknown or bit-packed format, and of NV41
-// a chroma plane as high as NV21's.
+// layoutOf as copies and dumps take it: an unknown or bit-packed format has no planes, and NV41 a
+// chroma plane as high as NV21's.
 FormatLayout storedLayoutOf(PixelFormat format);
 
 // The bytes of one plane, row padding included.

@@ -67,9 +67,8 @@ struct Image {
 
 namespace wicken {
 
-// The layout that the operations below and imageCopyShifted use for a format; nothing for one that
-// they refuse.
-// Raw formats get room for 2 bytes a pixel, or 6 when grey, however they are packed.
+// layoutOf as the operations below and imageCopyShifted take it: nothing for a format that they
+// refuse, and room for 2 bytes a pixel, or 6 when grey, in raw formats, however they are packed.
 std::optional<FormatLayout> imageLayoutOf(PixelFormat format);
 
 // Sets format, size and pitches (multiples of 4) and gives each plane's rows. kUnsupported for a

@@ -19,7 +19,8 @@ namespace wicken {
 // Logs a failed check and returns: a camera process is never ended.
 void error(const char* message, const char* function, const char* file, int line);
 
-// Returns `holds`, and logs the message when it is false.
+// Returns `holds`, and logs the message when it is false. The texts are fixed, and some name
+// variables that don't exist here.
 inline bool check(bool holds, const char* message) {
   if (!holds) error(message, "", "", -1);
   return holds;

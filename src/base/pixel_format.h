@@ -79,7 +79,7 @@ struct FormatLayout {
   }
 };
 
-// Nothing for a code that is no format.
+// How a format really lies in memory. Nothing for a code that is no format.
 std::optional<FormatLayout> layoutOf(PixelFormat format);
 
 }  // namespace lowlux

@@ -83,8 +83,8 @@ struct Capture {
     return traits.road.registersBelowReference && refIndex > 0 ? refIndex - 1 : refIndex;
   }
   bool hasPerson() const { return !personWeight.empty(); }  // Also: hasFaceMask.
-  // An image like the frames' whose pixels nobody needs, with room for the output's size. A frame is
-  // warped into it, and then the two change places. In the end it takes the picture.
+  // An image like the frames' whose pixels nobody needs, with room for the output's size. A frame
+  // is warped into it, and then the two change places. In the end it takes the picture.
   ImageRecord& spareImage();
 
   MemoryManager* const memory;
@@ -100,7 +100,7 @@ struct Capture {
   std::vector<Frame> frames;  // darkest first
   int refIndex = 0;           // the first of the frames with the highest EV
 
-  // findPortrait
+  // findPortrait, in A
   std::optional<Portrait> portrait;  // until the merge has used it
   OwnedPlane<u8> personScore;        // 0..255: how surely there is the person; all 0 without a face
 
@@ -138,10 +138,12 @@ struct Capture {
   // weighColours
   std::optional<Pyramids<i16>> chromaWeights;  // as the fusion of the chroma takes them
 
-  // processLuma, processChroma; changed by the saturation step
+  // processLuma, processChroma; changed by saturateColours
   OwnedPlane<u8> fusedLuma, fusedU, fusedV;
   OwnedPlane<u8> edgeMask;  // high where there is texture
-  int meanRgbLevel = 0;
+
+  // saturateColours
+  int meanRgbLevel = 0;  // before the change
 
   // composeOutput: of the output's size and format, but painted only within `size`.
   ImageRecord picture{};

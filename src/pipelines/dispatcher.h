@@ -24,9 +24,11 @@ constexpr FusionCoreContext createCoreContext(MemoryManager* memory, u32 initFla
 const VersionInfo& getCoreVersion();
 
 // Fuses the frames into the pixels of `output`, an image of their format and size. Tuning out of
-// range and bad faces give kInvalidArgument before anything is written (see validation.h).
+// range and bad faces give kInvalidArgument before a pixel is written; `params` may come back
+// corrected (see validation.h).
 // With `cropRectOut` a burst's picture is left uncropped, and its valid part is reported instead;
-// pipeline A then also leaves `output` at the rounded size that it works in.
+// pipeline A then also leaves `output` at the rounded size that it works in. The exported functions
+// never ask for that.
 [[nodiscard]] Result runFusionPipeline(const FusionCoreContext& context, const FrameList& list,
                                        ImageRecord& output, CoreParams& params,
                                        const FaceList& faces, Rect* cropRectOut = nullptr);

@@ -10,7 +10,9 @@ namespace lowlux {
 
 inline constexpr int kMaxFrames = CRV_LX_MAX_FRAMES;
 
-// The tuning of one capture. Each pipeline has its own valid ranges (validation.h).
+// The tuning of one capture. Each pipeline has its own valid ranges (validation.h). The fields from
+// lDenoiseLevel on steer the denoising engine, and gloaming/control/params.h explains them. The
+// reserved ones do nothing.
 struct CoreParams {
   i32 lBrightness;
   i32 lCurveContrast;
@@ -20,14 +22,14 @@ struct CoreParams {
   i32 lDenoiseLevel;
   i32 lReserved6;
   i32 lLumaDenoiseStrength;
-  i32 lLumaDenoiseStrength2;
+  i32 lLumaDenoiseStrength2;  // for the frame below the reference
   i32 lChromaDenoiseStrength;
-  i32 lBlockDenoiseSigma;
+  i32 lBlockDenoiseSigma;  // for denoiseBlocks, not for the engine
   i32 lReserved11;
   i32 lRefineStrength;
   i32 lRefineRadius;
   i32 lLearnedFilterSet;
-  i32 lLumaPostDenoiseMode;
+  i32 lLumaPostDenoiseMode;  // how the engine sharpens
   i32 lLumaPostDenoiseStrength;
   i32 lLumaDenoiseMode;
   i32 lChromaDenoiseMode;
@@ -39,6 +41,7 @@ struct CoreParams {
   i32 lReserved24;
 };
 
+// The exported functions only make bursts.
 enum class ListType {
   kStillFrames = 1,  // already aligned and free of motion: fused as they are
   kBurst = 2,        // from a camera: merged, registered and freed of ghosts

@@ -11,7 +11,7 @@ namespace {
 constexpr int kMargin = 8;
 
 // A burst's rectangle gets as many columns more on the right as rounding took, where the picture
-// has them.
+// has them. Still frames lose as much again on the left and the top, so they stay centred.
 Rect validRect(const Capture& capture) {
   const auto [width, height] = capture.size;
   const int lostColumns = capture.output.i32Width - width;
