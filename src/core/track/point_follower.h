@@ -24,9 +24,8 @@ struct Displacement {
   int y = 0;
 };
 
-// How far the point (x, y) has moved. Nothing when it is lost: at the border,
-// without texture, or running away. The two pyramids have the same sizes, the largest first, and
-// no empty level.
+// How far the point (x, y) has moved. Nothing when it is lost: at the border, without texture, or
+// running away. The two pyramids have the same sizes, the largest first, and no empty level.
 std::optional<Displacement> followPoint(std::span<const AnchorLevel> anchor,
                                         std::span<const Plane<const u8>> frame, int x, int y);
 

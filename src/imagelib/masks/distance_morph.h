@@ -16,8 +16,8 @@ inline void growMask(Plane<u8> mask, int radius) { distanceMorph(mask, radius, 0
 inline void shrinkMask(Plane<u8> mask, int radius) { distanceMorph(mask, radius, 255, 0); }
 
 // Both give a mask of 0 and 255, but do nothing for a radius outside 1 .. 253. The outside of the
-// plane counts as zero, so a full mask erodes from its borders. From 1 to 126, maskDilate
-// does what growMask does.
+// plane counts as zero, so a full mask erodes from its borders. Up to 126, maskDilate does what
+// growMask does.
 void maskErode(Plane<u8> mask, int radius);
 void maskDilate(Plane<u8> mask, int radius);
 

@@ -42,7 +42,7 @@ void repeatPaintedEdge(ImageRecord image, Size painted) {
 }  // namespace
 
 Result finishOutputRect(Capture& capture) {
-  const ImageRecord& picture = capture.picture;
+  ImageRecord& picture = capture.picture;
   ImageRecord& output = capture.output;
   Rect rect = validRect(capture);
   if (capture.cropRectOut && capture.isBurst()) {

@@ -1,7 +1,7 @@
 // Smooths an image and keeps the edges of another, the guide. In every window the output is a
 // linear function of the guide, fitted to the input; a pixel takes the mean of its windows'
-// functions. Guide and input are each kGray8 or kBgr24. For single planes of
-// many depths there is another, imagelib/filters/guided_filter.h.
+// functions. Guide and input are each kGray8 or kBgr24. For single planes of many
+// depths there is another, in imagelib/filters/guided_filter.h.
 //
 // Create a context, Prepare it with a guide, then Run it on any number of inputs.
 #pragma once
