@@ -31,10 +31,10 @@ std::vector<Frame> darkestFirst(const FrameList& list, Size size) {
 
 }  // namespace
 
-Capture::Capture(MemoryManager* pool, const PipelineTraits& pipeline, const FrameList& list,
+Capture::Capture(MemoryManager* manager, const PipelineTraits& pipeline, const FrameList& list,
                  ImageRecord outputImage, const CoreParams& tuning,
                  std::optional<OrientationCode> face)
-    : memory(pool),
+    : memory(manager),
       traits(pipeline),
       params(tuning),
       callersFace(face),

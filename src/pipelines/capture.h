@@ -65,7 +65,7 @@ struct Portrait {
 struct Capture {
   // Sorts the frames (of still frames, eight at most) and rounds their size; takes no working
   // memory yet. The caller's records are copied, never changed.
-  Capture(MemoryManager* pool, const PipelineTraits& pipeline, const FrameList& list,
+  Capture(MemoryManager* manager, const PipelineTraits& pipeline, const FrameList& list,
           ImageRecord outputImage, const CoreParams& tuning,
           std::optional<OrientationCode> face = {});
 
