@@ -44,7 +44,7 @@ Position movementOf(const PointPair& pair) {
 // Whether the pairs moved far for how close together they lie. They may then lie on a thing that
 // moves, and a frame that follows it is worse than one that stays.
 bool areOnOneMovingThing(std::span<const PointPair> pairs) {
-  constexpr double kFarthestReach = 6;  // in lengths of the movement
+  constexpr double kFarthestReach = 3;  // in lengths of the movement
   const PointPair& first = pairs.front();
   const Position moved = movementOf(first);
   const double reach = kFarthestReach * std::sqrt(moved.x * moved.x + moved.y * moved.y);

@@ -47,7 +47,7 @@ TEST(TrustedMotion, PutsTheCornersInPlaceFromFewPairsThatAgree) {
       {"one of five wrong, but within a model", withAWrongOne(pairsAt(kAllOver), 6), kTurnAndShift},
       {"two", pairsAt({{120, 90}, {380, 110}}), kTurnAndShift},
       {"one of two wrong", withAWrongOne(pairsAt({{120, 90}, {380, 110}})), {}},
-      {"two on one thing that moves", pairsAt({{240, 180}, {265, 195}}), {}},
+      {"two on one thing that moves", pairsAt({{240, 180}, {250, 188}}), {}},
       {"one", pairsAt({{120, 90}}), {}},
       {"none", {}, {}},
   };
